@@ -1,0 +1,154 @@
+#include "Core/Analysis_Core.h"
+
+#include "KeruloLib/Framework/Event.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+Text_String Address_Text(uintptr_t Address)
+{
+    return u"memory://" + Text_String::Number_Make(Address);
+}
+}
+
+Analysis_Core::Analysis_Core() : List_Handle(std::make_unique<KeruloList_Handle>())
+{
+    List().Setting_Apply(u"File_Event_CallBackFunction",
+        u"CallBack=" + Address_Text(reinterpret_cast<uintptr_t>(&Analysis_Core::Event_Receive)) + u";UserHandler="
+            + Address_Text(reinterpret_cast<uintptr_t>(this)));
+    List().Setting_Apply(u"ParseSpeed", u"1.000");
+    List().Setting_Apply(u"File_DvDif_Analysis", u"1");
+}
+
+Analysis_Core::~Analysis_Core()
+{
+    // Stops every analysis: no frame may arrive while the records go.
+    List_Handle.reset();
+}
+
+void Analysis_Core::Session_Start()
+{
+    List().Files_Release();
+    Records_Clear();
+    if (Threaded)
+        List().Setting_Apply(u"Thread", u"1");
+}
+
+void Analysis_Core::Event_Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
+{
+    auto* const Core = reinterpret_cast<Analysis_Core*>(static_cast<uintptr_t>(User_Handler));
+    uint32_t Code;
+    if (Size < sizeof(Code))
+        return;
+    std::memcpy(&Code, Record, sizeof(Code));
+
+    if (Code == Event_DvDif_Frame_Code && Size == sizeof(Event_DvDif_Frame))
+    {
+        Event_DvDif_Frame Event;
+        std::memcpy(&Event, Record, sizeof(Event));
+        Core->Frame_Add(Event);
+    }
+    else if (Code == Event_File_Start_Code && Size == sizeof(Event_File_Start))
+    {
+        Event_File_Start Event;
+        std::memcpy(&Event, Record, sizeof(Event));
+        Core->File_Record_New(Event.File_Index);
+    }
+}
+
+void Analysis_Core::File_Record_New(size_t File)
+{
+    const std::scoped_lock Scope(Records_Lock);
+    File_Current = File;
+    if (File >= File_Frames_List.size())
+        File_Frames_List.resize(File + 1);
+    if (!File_Frames_List[File])
+        File_Frames_List[File] = std::make_unique<File_Frames>();
+}
+
+void Analysis_Core::Frame_Add(const Event_DvDif_Frame& Event)
+{
+    Frame_Record Record{Event, nullptr};
+    Record.Event.Comment = nullptr;
+    if (Event.Comment)
+    {
+        const size_t Size = std::strlen(Event.Comment) + 1;
+        Record.Comment = std::make_unique<char[]>(Size);
+        std::memcpy(Record.Comment.get(), Event.Comment, Size);
+    }
+
+    const std::scoped_lock Scope(Records_Lock);
+    if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current])
+        File_Frames_List[File_Current]->push_back(std::move(Record));
+}
+
+void Analysis_Core::Records_Clear()
+{
+    const std::scoped_lock Scope(Records_Lock);
+    File_Frames_List.clear();
+}
+
+std::string Analysis_Core::Field(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const
+{
+    return List_Handle->Field_By_Name(File, Kind, Pos, Name).Utf8_Encode();
+}
+
+std::string Analysis_Core::General_Field(size_t File, const char16_t* Name) const
+{
+    return Field(File, Stream_Kind::General, 0, Name);
+}
+
+std::string Analysis_Core::Video_Field(size_t File, const char16_t* Name) const
+{
+    return Field(File, Stream_Kind::Video, 0, Name);
+}
+
+const std::string& Analysis_Core::File_Names_Text()
+{
+    Output.clear();
+    const size_t File_Count = List().Files_Count();
+    for (size_t File = 0; File < File_Count; File++)
+    {
+        // A line feed in a name would shift every later file.
+        std::string Name = General_Field(File, u"CompleteName");
+        std::ranges::replace(Name, '\n', ' ');
+        Output.append(Name).append("\n");
+    }
+    return Output;
+}
+
+/// The library's own report of every file. The statistics of the frame analysis are cut out of it, since the program
+/// shows them in reports of its own.
+const std::string& Analysis_Core::Technical_Report(
+    const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To)
+{
+    const bool Form_Is_Set = *Form != u'\0';
+    if (Form_Is_Set)
+        List().Setting_Apply(u"Inform", Form);
+    Output = List().Report_Build().Utf8_Encode();
+    if (Form_Is_Set)
+        List().Setting_Apply(u"Inform", u"");
+
+    const size_t Begin = Output.find(Cut_From);
+    const size_t End = Begin == std::string::npos ? Begin : Output.find(Cut_To, Begin);
+    if (End != std::string::npos)
+        Output.erase(Begin, End - Begin);
+    return Output;
+}
+
+const std::string& Analysis_Core::Technical_Text()
+{
+    return Technical_Report(u"", "Errors_Stats_Begin", "\r\n\r\n");
+}
+
+const std::string& Analysis_Core::Technical_Html()
+{
+    return Technical_Report(u"HTML", "  <tr>\r\n    <td><i>Errors_Stats_Begin :</i></td>", "</table>");
+}
+
+const std::string& Analysis_Core::Technical_Xml()
+{
+    return Technical_Report(u"XML", "<Errors_Stats_Begin>", "</track>");
+}

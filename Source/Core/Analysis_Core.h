@@ -1,0 +1,93 @@
+#pragma once
+
+#include "KeruloLib/Driver/KeruloList_Handle.h"
+#include "KeruloLib/Dv/DvDif_Event.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class Frame_Row;
+class Xml_Writer;
+
+/// The line that heads the reports: program, version, maker and the maker's web address.
+std::string Header_Line();
+
+/// A frame as the analysis reported it, with a comment text of its own.
+struct Frame_Record
+{
+    Event_DvDif_Frame Event; ///< its comment pointer is not used
+    std::unique_ptr<char[]> Comment;
+};
+
+/// The frames of one file in order; the position is the frame number.
+using File_Frames = std::vector<Frame_Record>;
+
+/// The one object between the window and the library: it owns the list of analyses, receives their frames and writes
+/// every report. Operations that return a reference fill Output, which the next of them overwrites.
+class Analysis_Core
+{
+public:
+    Analysis_Core();
+    ~Analysis_Core();
+    Analysis_Core(const Analysis_Core&) = delete;
+    Analysis_Core& operator=(const Analysis_Core&) = delete;
+
+    /// Releases the files of the last opening; new names are then queued through List.
+    void Session_Start();
+    KeruloList_Handle& List() { return *List_Handle; }
+
+    const std::string& File_Names_Text(); ///< a line each
+    const std::string& Summary_Text();
+    const std::string& ByFrame_Text();
+    std::string ByFrame_Table_Text(size_t File); ///< rows of TAB-separated cells; leaves Output alone
+    const std::string& Xml_Report_Text();
+    const std::string& Xmeml_Text(int Version); ///< 3, 4 or 5
+    const std::string& Technical_Text();
+    const std::string& Technical_Html();
+    const std::string& Technical_Xml();
+
+    bool Show_Header = false;
+    bool Show_Closing_Stats = false;
+    bool Threaded = false;
+    float Verbosity = 0.5F; ///< frames are listed whose level is at most ten times this
+
+    /// The library's event callback; the handler is the core.
+    static void Event_Receive(const void* Record, uint64_t Size, uint64_t User_Handler);
+
+private:
+    void File_Record_New(size_t File);
+    void Frame_Add(const Event_DvDif_Frame& Event);
+    void Records_Clear();
+
+    std::string Field(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const;
+    std::string General_Field(size_t File, const char16_t* Name) const;
+    std::string Video_Field(size_t File, const char16_t* Name) const;
+
+    // Rows and plain texts (Analysis_Core_Text.cpp)
+    /// Calls Use(const Frame_Row&) for each listed frame of a file, under the records lock.
+    template<class Function>
+    void Frame_Rows_Use(size_t File, Function Use);
+    void Frame_Rows_Append(std::string& Target, size_t File);
+    float Frame_Rate(size_t File) const;
+    int Level_Listed() const;
+    std::string Verbosity_Text() const;
+    std::string Closing_Stats(size_t File) const;
+    bool Has_Dv_Track(size_t File) const;
+    void File_Header_Append(size_t File);
+    void FrameCount_Check_Append(size_t File, size_t File_Count);
+
+    // XML documents (Analysis_Core_Xml.cpp, Analysis_Core_Xmeml.cpp)
+    void Xml_File_Write(Xml_Writer& Xml, size_t File);
+    void Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version);
+
+    const std::string& Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To);
+
+    std::unique_ptr<KeruloList_Handle> List_Handle;
+    std::string Output;
+
+    std::mutex Records_Lock; ///< the innermost lock: nothing of the library is called under it
+    std::vector<std::unique_ptr<File_Frames>> File_Frames_List;
+    size_t File_Current = 0; ///< the file whose frames are arriving
+};

@@ -1,0 +1,133 @@
+#include "Core/Frame_Rows.h"
+
+#include <algorithm>
+
+std::string Header_Line()
+{
+    return "Vorlisk v." VORLISK_VERSION " by Orvane, Inc. " VORLISK_MAKER_URL;
+}
+
+namespace
+{
+/// The analysis' statistics come with "&" as their line break.
+std::string Line_Breaks_Fix(std::string Statistics)
+{
+    std::ranges::replace(Statistics, '&', '\n');
+    return Statistics;
+}
+}
+
+float Analysis_Core::Frame_Rate(size_t File) const
+{
+    for (const char16_t* Name : {u"FrameRate_Original", u"FrameRate"})
+    {
+        const float Rate = List_Handle->Field_By_Name(File, Stream_Kind::Video, 0, Name).Float32_Parse();
+        if (Rate > 0)
+            return Rate;
+    }
+    return 29.97F;
+}
+
+int Analysis_Core::Level_Listed() const
+{
+    return static_cast<int>(Verbosity * 10 + 0.5F);
+}
+
+std::string Analysis_Core::Verbosity_Text() const
+{
+    return Text_String::Number_Make(Verbosity * 10, 0).Utf8_Encode();
+}
+
+void Analysis_Core::Frame_Rows_Append(std::string& Target, size_t File)
+{
+    Frame_Rows_Use(File, [&Target](const Frame_Row& Row) {
+        Row.Text_Append(Target);
+        Target += '\n';
+    });
+}
+
+std::string Analysis_Core::Closing_Stats(size_t File) const
+{
+    if (Verbosity >= 0.5F)
+        return Video_Field(File, u"Errors_Stats_End_05");
+    if (Verbosity >= 0.3F)
+        return Video_Field(File, u"Errors_Stats_End_03");
+    return {};
+}
+
+bool Analysis_Core::Has_Dv_Track(size_t File) const
+{
+    if (General_Field(File, u"Format") == "DV" || Video_Field(File, u"Format") == "DV")
+        return true;
+    for (size_t Pos = 0; Pos < 5; Pos++)
+        if (Field(File, Stream_Kind::Audio, Pos, u"MuxingMode") == "DV")
+            return true;
+    return false;
+}
+
+void Analysis_Core::File_Header_Append(size_t File)
+{
+    Output.append(General_Field(File, u"CompleteName")).append("\n\n");
+}
+
+void Analysis_Core::FrameCount_Check_Append(size_t File, size_t File_Count)
+{
+    if (Video_Field(File, u"Format") == "DV")
+    {
+        const std::string Frame_Count = Video_Field(File, u"FrameCount");
+        if (!Frame_Count.empty() && Frame_Count != Video_Field(File, u"FrameCount_Speed"))
+            Output.append("\nWarning, frame count is maybe incoherant (reported by Kerulo: ")
+                .append(Frame_Count)
+                .append(")\n");
+    }
+    if (File + 1 < File_Count)
+        Output.append("\n").append(75, '*').append("\n\n");
+}
+
+const std::string& Analysis_Core::Summary_Text()
+{
+    Output.clear();
+    const size_t File_Count = List().Files_Count();
+    for (size_t File = 0; File < File_Count; File++)
+    {
+        if (Show_Header)
+        {
+            Output.append(Header_Line()).append("\n\n");
+            File_Header_Append(File);
+        }
+        if (Has_Dv_Track(File))
+            Output.append(Line_Breaks_Fix(Closing_Stats(File)));
+        else
+            Output.append("This file does not appear to include a DV track.");
+        Output.append("\n");
+        FrameCount_Check_Append(File, File_Count);
+    }
+    return Output;
+}
+
+const std::string& Analysis_Core::ByFrame_Text()
+{
+    Output.clear();
+    const size_t File_Count = List().Files_Count();
+    for (size_t File = 0; File < File_Count; File++)
+    {
+        if (Show_Header)
+        {
+            Output.append(Header_Line()).append(", verbosity is ").append(Verbosity_Text()).append("\n\n");
+            File_Header_Append(File);
+            Output.append(Line_Breaks_Fix(Video_Field(File, u"Errors_Stats_Begin"))).append("\n");
+        }
+        Frame_Rows_Append(Output, File);
+        if (Show_Closing_Stats)
+            Output.append("\n").append(Line_Breaks_Fix(Closing_Stats(File)));
+        FrameCount_Check_Append(File, File_Count);
+    }
+    return Output;
+}
+
+std::string Analysis_Core::ByFrame_Table_Text(size_t File)
+{
+    std::string Text = Line_Breaks_Fix(Video_Field(File, u"Errors_Stats_Begin")) + "\n";
+    Frame_Rows_Append(Text, File);
+    return Text;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Core/Analysis_Core.h"
+#include "Core/Frame_Row.h"
+
+#include <utility>
+
+template<class Function>
+void Analysis_Core::Frame_Rows_Use(size_t File, Function Use)
+{
+    // The library is asked before the lock is taken, never under it.
+    const double Rate = Frame_Rate(File);
+    const int Level = Level_Listed();
+
+    const std::scoped_lock Scope(Records_Lock);
+    if (File >= File_Frames_List.size() || !File_Frames_List[File])
+        return;
+    const File_Frames& Frames = *File_Frames_List[File];
+    Frame_Row Row;
+    for (size_t Frame = 0; Frame < Frames.size(); Frame++)
+        if (static_cast<int>(Frames[Frame].Event.Level) <= Level)
+        {
+            Row.Fill(Frames[Frame], Frame, Rate);
+            Use(std::as_const(Row));
+        }
+}

@@ -1,0 +1,64 @@
+#include "Core/Report_Text.h"
+
+namespace Report_Text
+{
+namespace
+{
+void Every_Replace(std::string& Text, std::string_view Searched, std::string_view Replacement)
+{
+    for (size_t Pos = Text.find(Searched); Pos != std::string::npos; Pos = Text.find(Searched, Pos))
+        Text.replace(Pos, Searched.size(), Replacement);
+}
+}
+
+std::string Error_Kind::Comment(const Frame_Row& Row) const
+{
+    std::string Text(Row.Cell(Column_Comment_First + Digit));
+    if (Comment_Is_Padded)
+    {
+        Every_Replace(Text, "  ", " ");
+        Every_Replace(Text, "( ", "(");
+    }
+    return Text;
+}
+
+std::vector<std::string_view> Text_Split(std::string_view Text, char Delimiter)
+{
+    std::vector<std::string_view> Pieces;
+    for (;;)
+    {
+        const size_t End = Text.find(Delimiter);
+        Pieces.push_back(Text.substr(0, End));
+        if (End == std::string_view::npos)
+            return Pieces;
+        Text.remove_prefix(End + 1);
+    }
+}
+
+std::string_view Before(std::string_view Text, std::string_view Mark)
+{
+    const size_t Pos = Text.find(Mark);
+    return Pos == std::string_view::npos ? std::string_view() : Text.substr(0, Pos);
+}
+
+std::string_view After(std::string_view Text, std::string_view Mark)
+{
+    const size_t Pos = Text.find(Mark);
+    return Pos == std::string_view::npos ? std::string_view() : Text.substr(Pos + Mark.size());
+}
+
+std::string_view Between(std::string_view Text, std::string_view Begin, std::string_view End)
+{
+    return Before(After(Text, Begin), End);
+}
+
+std::string_view Left_Trimmed(std::string_view Text)
+{
+    return Text.substr(std::min(Text.find_first_not_of(' '), Text.size()));
+}
+
+std::string_view Right_Trimmed(std::string_view Text)
+{
+    return Text.substr(0, Text.find_last_not_of(' ') + 1);
+}
+}

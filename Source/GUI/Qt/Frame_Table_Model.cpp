@@ -1,0 +1,158 @@
+#include "GUI/Qt/Frame_Table_Model.h"
+
+#include <QCoreApplication>
+
+#include <algorithm>
+#include <iterator>
+
+namespace
+{
+constexpr const char* Titles[] = {
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Absolute time"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "DV timecode"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "DV timecode info"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Rec. date/time"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Rec. date/time info"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Arb bits"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Arb bits info"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Start"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "End"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Video error concealment"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Audio errors"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "DV timecode incoherency"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "DIF incoherency"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Arbitrary bit inconsistency"),
+    QT_TRANSLATE_NOOP("Frame_Table_Model", "Stts fluctuation"),
+};
+constexpr int Title_Count = std::size(Titles);
+
+/// The frame number, which heads the row, the ten error digits, whose comments say more, and the last four comments.
+constexpr size_t Cells_Not_Shown = 15;
+
+constexpr size_t Cell_Position(int Column)
+{
+    return static_cast<size_t>(Column) + (Column < 9 ? 1 : 11);
+}
+
+constexpr bool Is_Flag(size_t Position)
+{
+    return Position == 3 || Position == 5 || Position == 7;
+}
+
+QString Qt_Text(std::string_view Text)
+{
+    return QString::fromUtf8(Text.data(), static_cast<qsizetype>(Text.size()));
+}
+
+/// Calls Use(position, cell) for each cell of a line, as long as it answers true.
+template<class Function>
+void Cells_Use(std::string_view Line, Function Use)
+{
+    for (size_t Position = 0;; Position++)
+    {
+        const size_t End = Line.find('\t');
+        if (!Use(Position, Line.substr(0, End)) || End == Line.npos)
+            return;
+        Line.remove_prefix(End + 1);
+    }
+}
+}
+
+void Frame_Table_Model::Text_Set(std::string Text)
+{
+    beginResetModel();
+    Lines = Lined_Text(std::move(Text));
+    Longest_Find();
+    const size_t Cell_Count = Longest.size();
+    Has_Dv_Track = Cell_Count > Cells_Not_Shown;
+    Column_Count = Has_Dv_Track ? static_cast<int>(Cell_Count - Cells_Not_Shown) : 1;
+    endResetModel();
+}
+
+void Frame_Table_Model::Clear()
+{
+    beginResetModel();
+    Lines = {};
+    Column_Count = 0;
+    endResetModel();
+}
+
+void Frame_Table_Model::Longest_Find()
+{
+    Longest.clear();
+    if (!Lines.Count())
+        return;
+    Longest.resize(static_cast<size_t>(std::ranges::count(Lines.Line(0), '\t')) + 1);
+    for (size_t Number = 1; Number < Lines.Count(); Number++)
+        Cells_Use(Lines.Line(Number), [&](size_t Position, std::string_view Found) {
+            if (Position >= Longest.size())
+                return false;
+            if (Found.size() > Longest[Position].Size)
+                Longest[Position] = {Found.size(), static_cast<int>(Number - 1)};
+            return true;
+        });
+}
+
+std::string_view Frame_Table_Model::Cell(int Row, size_t Position) const
+{
+    std::string_view Result;
+    Cells_Use(Lines.Line(static_cast<size_t>(Row) + 1), [&](size_t Found_Position, std::string_view Found) {
+        if (Found_Position == Position)
+            Result = Found;
+        return Found_Position < Position;
+    });
+    return Result;
+}
+
+int Frame_Table_Model::Row_Longest(int Column) const
+{
+    return Has_Dv_Track ? Longest[Cell_Position(Column)].Row : 0;
+}
+
+int Frame_Table_Model::rowCount(const QModelIndex& Parent) const
+{
+    if (Parent.isValid() || !Column_Count)
+        return 0;
+    return Has_Dv_Track ? static_cast<int>(Lines.Count() - 1) : 1;
+}
+
+int Frame_Table_Model::columnCount(const QModelIndex& Parent) const
+{
+    return Parent.isValid() ? 0 : Column_Count;
+}
+
+QString Frame_Table_Model::Frame_Cell_Text(const QModelIndex& Index) const
+{
+    const size_t Position = Cell_Position(Index.column());
+    const QString Cleaned = Qt_Text(Cell(Index.row(), Position)).simplified().replace("( ", "(");
+    if (Is_Flag(Position) && Cleaned == "R")
+        return QCoreApplication::translate("Frame_Table_Model", "Repeated");
+    if (Is_Flag(Position) && Cleaned == "N")
+        return QCoreApplication::translate("Frame_Table_Model", "Not Sequential");
+    return Cleaned;
+}
+
+QVariant Frame_Table_Model::data(const QModelIndex& Index, int Role) const
+{
+    if (!Index.isValid() || Role != Qt::DisplayRole)
+        return {};
+    return Has_Dv_Track
+               ? Frame_Cell_Text(Index)
+               : QCoreApplication::translate("Frame_Table_Model", "This file does not appear to include a DV track.");
+}
+
+QVariant Frame_Table_Model::headerData(int Section, Qt::Orientation Orientation, int Role) const
+{
+    if (Role != Qt::DisplayRole)
+        return {};
+    if (!Has_Dv_Track)
+        return QString();
+    if (Orientation == Qt::Vertical)
+        return Qt_Text(Cell(Section, 0));
+    return Section < Title_Count ? QCoreApplication::translate("Frame_Table_Model", Titles[Section]) : QString();
+}
+
+Qt::ItemFlags Frame_Table_Model::flags(const QModelIndex& Index) const
+{
+    return QAbstractTableModel::flags(Index) & ~Qt::ItemIsEnabled;
+}

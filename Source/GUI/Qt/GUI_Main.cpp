@@ -1,0 +1,162 @@
+#include "GUI/Qt/GUI_Main.h"
+
+#include "GUI/Qt/GUI_Main_ByFrame_Table.h"
+#include "GUI/Qt/GUI_Main_Text_Views.h"
+#include "GUI/Qt/View_Events.h"
+#include "TobalLib/Platform/Platform.h"
+
+#include <QActionGroup>
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QFile>
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QProgressDialog>
+#include <QScreen>
+#include <QStatusBar>
+#include <QTabWidget>
+
+namespace
+{
+Text_String Name_From_Qt(const QString& Name)
+{
+    return Platform::Name_From_Native(QFile::encodeName(Name).toStdString());
+}
+
+/// Empty unless the address is one of a local file. The bytes are taken as they are, since Qt's own text of the name
+/// loses those that are not UTF-8.
+Text_String Name_From_Url(const QUrl& Url)
+{
+    if (!Url.isLocalFile())
+        return {};
+    return Platform::Name_From_Native(
+        QByteArray::fromPercentEncoding(Url.path(QUrl::FullyEncoded).toLatin1()).toStdString());
+}
+}
+
+GUI_Main::GUI_Main(Analysis_Core* Analysis)
+    : Core(Analysis)
+{
+    Core->Threaded = true;
+
+    Menus_Create();
+    ToolBar_Create();
+    setStatusBar(new QStatusBar);
+
+    const QRect Screen = QGuiApplication::primaryScreen()->geometry();
+    const int Margin = Screen.width() / 40;
+    move(Screen.x() + Margin, Screen.y() + 40);
+    resize(Screen.width() - 2 * Margin, Screen.height() / 2);
+
+    Tabs_Create();
+    setAcceptDrops(true);
+    connect(&Open_Timer, &QTimer::timeout, this, &GUI_Main::OnOpen_Timer);
+
+    Menu_View_Group->actions().first()->trigger();
+    Menu_Options_Verbosity_05->trigger();
+
+    setWindowTitle(tr("Vorlisk - Orvane, Inc."));
+    setWindowIcon(QIcon(":/Image/Orvane/logo_sign_alpha_square.png"));
+}
+
+void GUI_Main::Tabs_Create()
+{
+    Tabs = new QTabWidget(this);
+    Tabs->addTab(new GUI_Main_Text_Summary(Core, this), tr("File Summary"));
+    Tabs->addTab(new GUI_Main_ByFrame_Table(Core, this), tr("Frame Table"));
+    Tabs->addTab(new GUI_Main_ByFrame_Text(Core, this), tr("Frame Text"));
+    Tabs->addTab(new GUI_Main_XML(Core, this), tr("XML"));
+    Tabs->addTab(new GUI_Main_AppleXMLIFv3(Core, this), tr("FCP v5"));
+    Tabs->addTab(new GUI_Main_AppleXMLIFv4(Core, this), tr("FCP v6"));
+    Tabs->addTab(new GUI_Main_AppleXMLIFv5(Core, this), tr("FCP v7"));
+    Tabs->addTab(new GUI_Main_Kerulo(Core, this), tr("Kerulo"));
+    setCentralWidget(Tabs);
+    connect(Tabs, &QTabWidget::currentChanged, this, &GUI_Main::OnCurrentChanged);
+}
+
+void GUI_Main::OnCurrentChanged(int Index)
+{
+    // Checks the action and runs its slot.
+    const QList<QAction*> Actions = Menu_View_Group->actions();
+    if (Index >= 0 && Index < Actions.size())
+        Actions[Index]->trigger();
+    Menu_Options_ResetFieldSizes->setVisible(Index == 1);
+}
+
+void GUI_Main::OnMenu_File_Open_Files()
+{
+    std::vector<Text_String> Names;
+    for (const QString& Name : QFileDialog::getOpenFileNames(this))
+        Names.push_back(Name_From_Qt(Name));
+    if (!Names.empty())
+        Names_Open(std::move(Names));
+}
+
+void GUI_Main::OnMenu_File_Open_Directory()
+{
+    const QString Name = QFileDialog::getExistingDirectory(
+        this, tr("Open Directory"), QString(), QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    if (!Name.isEmpty())
+        Names_Open({Name_From_Qt(Name)});
+}
+
+void GUI_Main::dragEnterEvent(QDragEnterEvent* Event)
+{
+    Event->acceptProposedAction();
+}
+
+void GUI_Main::dropEvent(QDropEvent* Event)
+{
+    // The progress dialog keeps the mouse and the keyboard away from the window, but not a drag from elsewhere.
+    if (!Event->mimeData()->hasUrls() || Open_Progress)
+        return;
+    std::vector<Text_String> Names;
+    for (const QUrl& Url : Event->mimeData()->urls())
+        Names.push_back(Name_From_Url(Url));
+    Names_Open(std::move(Names));
+}
+
+void GUI_Main::Names_Open(std::vector<Text_String> Names)
+{
+    Core->Session_Start();
+    Names_Opened = std::move(Names);
+    for (const Text_String& Name : Names_Opened)
+        Core->List().Names_Add(Name);
+    Open_Progress_Start();
+}
+
+void GUI_Main::Open_Progress_Start()
+{
+    if (!Core->Threaded)
+    {
+        View_Refresh(); // the analysis has ended
+        return;
+    }
+    Open_Progress = new QProgressDialog(tr("Opening files..."), tr("Abort Opening"), 0, 100, this);
+    Open_Progress->setWindowTitle(tr("Vorlisk"));
+    Open_Progress->setWindowModality(Qt::WindowModal);
+    Open_Progress->setMinimumDuration(0);
+    Open_Progress->setValue(0);
+    Open_Timer.start(100);
+}
+
+void GUI_Main::OnOpen_Timer()
+{
+    if (!Open_Progress)
+        return;
+    const uint64_t Progress = Core->List().Progress_Read();
+    if (Progress < KeruloList_Handle::Progress_Done && !Open_Progress->wasCanceled())
+    {
+        // The dialog runs the event loop while it takes the value: no second call may come and delete it.
+        const QSignalBlocker Blocker(Open_Timer);
+        Open_Progress->setValue(static_cast<int>(Progress * 100 / KeruloList_Handle::Progress_Done));
+        return;
+    }
+
+    Open_Timer.stop();
+    Open_Progress->hide();
+    Open_Progress->deleteLater();
+    Open_Progress = nullptr;
+    View_Refresh();
+}

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "Core/Analysis_Core.h"
+
+#include <QMainWindow>
+#include <QTimer>
+
+#include <functional>
+
+class QActionGroup;
+class QProgressDialog;
+class QTabWidget;
+
+/// The program's one window: opens files, follows their analysis and shows the reports, a tab each.
+class GUI_Main : public QMainWindow
+{
+    Q_OBJECT
+
+public:
+    explicit GUI_Main(Analysis_Core* Analysis);
+
+public slots:
+    void OnMenu_File_Open_Files();
+    void OnMenu_File_Open_Directory();
+
+    void OnMenu_View_Summary();
+    void OnMenu_View_ByFrame_Table();
+    void OnMenu_View_ByFrame_Text();
+    void OnMenu_View_XML();
+    void OnMenu_View_AppleXMLIFv3();
+    void OnMenu_View_AppleXMLIFv4();
+    void OnMenu_View_AppleXMLIFv5();
+    void OnMenu_View_Kerulo();
+
+    void OnMenu_Options_Verbosity_03();
+    void OnMenu_Options_Verbosity_05();
+    void OnMenu_Options_Verbosity_09();
+    void OnMenu_Options_Verbosity_10();
+
+    void OnMenu_Export_Summary();
+    void OnMenu_Export_ByFrame();
+    void OnMenu_Export_XML();
+    void OnMenu_Export_AppleXMLIFv3();
+    void OnMenu_Export_AppleXMLIFv4();
+    void OnMenu_Export_AppleXMLIFv5();
+    void OnMenu_Export_Kerulo_Text();
+    void OnMenu_Export_Kerulo_XML();
+
+    void OnMenu_Options_ResetFieldSizes();
+    void OnMenu_Options_Kerulo_InternalFields();
+    void OnMenu_Options_Kerulo_RawFieldsNames();
+
+    void OnMenu_Help_Help();
+    void OnMenu_Help_About();
+    void OnMenu_Help_Orvane_Website();
+    void OnMenu_Help_Vorlisk_Website();
+
+    void OnCurrentChanged(int Index);
+    void OnOpen_Timer();
+
+protected:
+    void dragEnterEvent(QDragEnterEvent* Event) override;
+    void dropEvent(QDropEvent* Event) override;
+
+private:
+    void Menus_Create();
+    void Menu_File_Create();
+    void Menu_View_Create();
+    void Menu_Export_Create();
+    void Menu_Options_Create();
+    void Menu_Help_Create();
+    void ToolBar_Create();
+    void Tabs_Create();
+
+    void Names_Open(std::vector<Text_String> Names);
+    void Open_Progress_Start();
+
+    void View_Show(int Index);
+    void View_Refresh();
+    void Header_Show(bool Shown);
+    void Verbosity_Set(float Verbosity);
+    void Kerulo_Language_Apply();
+    void Kerulo_View_Refresh();
+
+    using Report_Function = std::function<std::string()>;
+    void Report_Export(const QString& Caption, const QString& Suffix, const Report_Function& Report);
+    QString Export_Name_Ask(const QString& Caption, const QString& Suffix);
+    std::string Kerulo_Raw_Report(const std::string& (Analysis_Core::*Report)());
+    bool Is_Analysed(const QString& Name) const;
+
+    Analysis_Core* Core; ///< not owned
+    std::vector<Text_String> Names_Opened;
+
+    QTabWidget* Tabs = nullptr;
+    QWidget* View_Current = nullptr;
+    int View_Current_Index = 0;
+
+    QProgressDialog* Open_Progress = nullptr; ///< while an opening is followed
+    QTimer Open_Timer;
+
+    QAction* Menu_File_Open_Files = nullptr;
+    QAction* Menu_File_Open_Directory = nullptr;
+    QActionGroup* Menu_View_Group = nullptr; ///< an action for each tab, in their order
+    QAction* Menu_Options_Verbosity_05 = nullptr;
+    QAction* Menu_Options_Kerulo_InternalFields = nullptr;
+    QAction* Menu_Options_Kerulo_RawFieldsNames = nullptr;
+    QAction* Menu_Options_ResetFieldSizes = nullptr;
+    QAction* Menu_Help_About = nullptr;
+    QAction* Menu_Help_Vorlisk_Website = nullptr;
+};

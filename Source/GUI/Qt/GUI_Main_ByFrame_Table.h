@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Core/Analysis_Core.h"
+#include "GUI/Qt/Frame_Table_Model.h"
+
+#include <QWidget>
+
+class QComboBox;
+class QTableView;
+
+/// The analysed files, and the frames of the chosen one as a table.
+class GUI_Main_ByFrame_Table : public QWidget
+{
+    Q_OBJECT
+
+public:
+    GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget* Parent);
+
+public slots:
+    void Files_Changed(int File);
+
+protected:
+    bool event(QEvent* Event) override;
+
+private:
+    void Files_Refresh();
+
+    Analysis_Core* Core; ///< not owned
+    QComboBox* Files;
+    QTableView* Table;
+    Frame_Table_Model* Frames;
+};

@@ -1,0 +1,161 @@
+#include "GUI/Qt/GUI_Main.h"
+#include "TobalLib/Platform/Platform.h"
+
+#include <QAction>
+#include <QFileDialog>
+#include <QMessageBox>
+#include <QSaveFile>
+
+#include <algorithm>
+#include <filesystem>
+
+namespace
+{
+namespace fs = std::filesystem;
+
+/// Whether one of the files is the target, or a folder that the target lies in.
+bool Target_Is_In(const fs::path& Target, const std::vector<Text_String>& Files)
+{
+    const auto Is_Target = [&Files](const fs::path& Path) {
+        return std::ranges::any_of(Files, [&Path](const Text_String& File) {
+            std::error_code Error;
+            return fs::equivalent(Path, Platform::Native_Name(File), Error);
+        });
+    };
+    for (fs::path Path = Target; Path != Path.parent_path(); Path = Path.parent_path())
+        if (Is_Target(Path))
+            return true;
+    return false;
+}
+
+std::string Line_Ends_Windows(const std::string& Text)
+{
+    std::string Result;
+    Result.reserve(Text.size() + Text.size() / 16);
+    for (const char Char : Text)
+    {
+        if (Char == '\n')
+            Result += '\r';
+        Result += Char;
+    }
+    return Result;
+}
+
+/// The reason of the failure, if any; the old file then stays as it was.
+QString File_Save(const QString& Name, const std::string& Content)
+{
+    QSaveFile File(Name);
+    if (!File.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+        return File.errorString();
+    // A full disk takes a part of the bytes without complaint: only the next write tells the reason.
+    for (QByteArrayView Rest(Content); !Rest.isEmpty();)
+    {
+        const qint64 Written = File.write(Rest.data(), Rest.size());
+        if (Written <= 0)
+            return File.errorString();
+        Rest = Rest.sliced(Written);
+    }
+    return File.commit() ? QString() : File.errorString();
+}
+}
+
+/// Whether the file takes part in the analysis: the user's recordings are never written to.
+bool GUI_Main::Is_Analysed(const QString& Name) const
+{
+    std::error_code Error;
+    const fs::path Target = fs::canonical(QFile::encodeName(Name).toStdString(), Error);
+    if (Error)
+        return false; // a new file
+
+    KeruloList_Handle& List = Core->List();
+    std::vector<Text_String> Files;
+    // After an aborted opening the rest of the files is still being read.
+    if (List.Progress_Read() < KeruloList_Handle::Progress_Done)
+        Files = Names_Opened;
+    for (size_t File = 0; File < List.Files_Count(); File++)
+        Files.push_back(List.Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName"));
+    return Target_Is_In(Target, Files);
+}
+
+QString GUI_Main::Export_Name_Ask(const QString& Caption, const QString& Suffix)
+{
+    const QString Filter = Suffix == "xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
+    QFileDialog Dialog(this, Caption, QString(), Filter);
+    Dialog.setAcceptMode(QFileDialog::AcceptSave);
+    Dialog.setFileMode(QFileDialog::AnyFile);
+    Dialog.setDefaultSuffix(Suffix);
+    return Dialog.exec() == QDialog::Accepted ? Dialog.selectedFiles().value(0) : QString();
+}
+
+void GUI_Main::Report_Export(const QString& Caption, const QString& Suffix, const Report_Function& Report)
+{
+    const QString Name = Export_Name_Ask(Caption, Suffix);
+    if (Name.isEmpty())
+        return;
+    const QString Failure =
+        Is_Analysed(Name)
+            ? tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.")
+            : File_Save(Name, Report());
+    if (!Failure.isEmpty())
+        QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
+}
+
+/// The library's own report with the raw names of its fields, whatever the option says.
+std::string GUI_Main::Kerulo_Raw_Report(const std::string& (Analysis_Core::*Report)())
+{
+    Core->List().Setting_Apply(u"Language", u"raw");
+    std::string Text = (Core->*Report)();
+    Kerulo_Language_Apply();
+    return Text;
+}
+
+void GUI_Main::OnMenu_Export_Summary()
+{
+    Report_Export(tr("Save Summary..."), "txt", [this] {
+        Header_Show(true);
+        return Line_Ends_Windows(Core->Summary_Text());
+    });
+}
+
+void GUI_Main::OnMenu_Export_ByFrame()
+{
+    Report_Export(tr("Save By Frame..."), "txt", [this] {
+        Header_Show(true);
+        return Line_Ends_Windows(Core->ByFrame_Text());
+    });
+}
+
+void GUI_Main::OnMenu_Export_XML()
+{
+    Report_Export(tr("Save XML..."), "xml", [this] { return Line_Ends_Windows(Core->Xml_Report_Text()); });
+}
+
+void GUI_Main::OnMenu_Export_AppleXMLIFv3()
+{
+    Report_Export(tr("Save Apple XML Interchange Format, version 3 (for Final Cut 5 or higher)..."), "xml",
+        [this] { return Line_Ends_Windows(Core->Xmeml_Text(3)); });
+}
+
+void GUI_Main::OnMenu_Export_AppleXMLIFv4()
+{
+    Report_Export(tr("Save Apple XML Interchange Format, version 4 (for Final Cut 6 or higher)..."), "xml",
+        [this] { return Line_Ends_Windows(Core->Xmeml_Text(4)); });
+}
+
+void GUI_Main::OnMenu_Export_AppleXMLIFv5()
+{
+    Report_Export(tr("Save Apple XML Interchange Format, version 5 (for Final Cut 7 or higher)..."), "xml",
+        [this] { return Line_Ends_Windows(Core->Xmeml_Text(5)); });
+}
+
+void GUI_Main::OnMenu_Export_Kerulo_Text()
+{
+    Report_Export(
+        tr("Save Technical metadata..."), "txt", [this] { return Kerulo_Raw_Report(&Analysis_Core::Technical_Text); });
+}
+
+void GUI_Main::OnMenu_Export_Kerulo_XML()
+{
+    Report_Export(
+        tr("Save Technical metadata..."), "xml", [this] { return Kerulo_Raw_Report(&Analysis_Core::Technical_Xml); });
+}

@@ -1,0 +1,34 @@
+#include "GUI/Qt/GUI_Main_Text_Views.h"
+
+#include "GUI/Qt/View_Events.h"
+
+GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, QWidget* Parent)
+    : Text_View(Parent)
+    , Text_View_Core(Core)
+{}
+
+bool GUI_Main_Text_View::event(QEvent* Event)
+{
+    if (Event->type() != View_Event_Refresh)
+        return Text_View::event(Event);
+    Text_Set(Report());
+    Event->accept();
+    return true;
+}
+
+GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
+    : QTextEdit(Parent)
+    , Text_View_Core(Core)
+{
+    setReadOnly(true);
+    setLineWrapMode(NoWrap);
+}
+
+bool GUI_Main_Kerulo::event(QEvent* Event)
+{
+    if (Event->type() != View_Event_Refresh)
+        return QTextEdit::event(Event);
+    setHtml(QString::fromStdString(Text_View_Core->Technical_Html()));
+    Event->accept();
+    return true;
+}

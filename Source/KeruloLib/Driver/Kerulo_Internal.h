@@ -1,0 +1,70 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "TobalLib/Thread.h"
+
+class Disk_File;
+
+/// The analysis of one source: a file, or buffers that a host feeds itself. It owns the parser at work and the streams
+/// that the parser fills; the streams outlive the parser, and can be asked for at any time from any thread.
+class Kerulo_Internal : public Nested_Analysis
+{
+public:
+    Kerulo_Internal();
+
+    Text_String Setting_Apply(const Text_String& Key, const Text_String& Value) override;
+    size_t Analysis_Start(const Text_String& Name) override;
+
+    size_t Field_Count(Stream_Kind Kind, size_t Pos = Stream_None) override;
+    Text_String Field_By_Index(
+        Stream_Kind Kind, size_t Pos, size_t Field, Field_Info Info = Field_Info::Value) override;
+    Text_String Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Name) override;
+    /// The name is looked for in the given column of the field's definition.
+    Text_String Field_By_Name(
+        Stream_Kind Kind, size_t Pos, const Text_String& Name, Field_Info Info, Field_Info Column = Field_Info::Name);
+
+    /// The thread whose stop request ends the analysis.
+    void Runner_Set(const Thread& New_Runner) { Runner = &New_Runner; }
+    float Progress_Read() const { return Settings.Progress_Read(); }
+    void File_Index_Set(uint32_t Index) { Settings.File_Index_Set(Index); }
+
+    // ---- Buffers, as the file reader and hosts feed them (Kerulo_Internal_File.cpp)
+
+    /// Where the parser stands after a buffer; nothing is set when there is no parser.
+    struct Parse_State
+    {
+        bool Accepted = false;
+        bool Filled = false;
+        bool Finished = false;
+        uint64_t Jump_Target = File__Base::Unknown;
+    };
+
+    /// Opens the input for the parser; without one, for that of the option "file_forceparser".
+    Parse_State Buffer_Begin(uint64_t Size, const Text_String& Name);
+    /// For hosts: opens the input or goes on at another offset (Unknown for none), and says so to the callback.
+    void Buffer_Begin_At(uint64_t Size, uint64_t Offset);
+    Parse_State Buffer_Feed(const uint8_t* Data, size_t Size);
+    bool Buffer_End(); ///< false when there was no parser to close
+
+private:
+    void Inform_Refresh(Stream_Kind Kind, size_t Pos);
+
+    bool Parser_Create(std::u16string_view Name);
+    Parse_State Parse_State_Read() const;
+    void Parser_Move(uint64_t Offset);
+
+    static bool Stop_Is_Wanted();
+    bool File_Analyse(const Text_String& Name);
+    void File_Start_Send(uint64_t Size) const;
+    bool File_Feed(Disk_File& File, const Text_String& Name);
+    bool Parser_Detect(Disk_File& File, const Text_String& Name);
+
+    const Thread* Runner = nullptr;
+    Analysis_Settings Settings; ///< has a lock of its own, taken after the one below
+
+    mutable Section_Lock Instance_Lock; ///< guards the members below
+    Stream_Tables Streams;
+    File__Base Fields; ///< answers questions about the streams when no parser is left
+    std::unique_ptr<File__Analyze> Parser;
+};

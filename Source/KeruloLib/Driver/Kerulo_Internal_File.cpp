@@ -1,0 +1,196 @@
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+
+#include "KeruloLib/Driver/Parser_Registry.h"
+#include "KeruloLib/Framework/Event.h"
+#include "TobalLib/Disk_File.h"
+#include "TobalLib/Path_Text.h"
+
+namespace
+{
+constexpr auto Unknown = File__Base::Unknown;
+
+/// The parser that the table of formats names for the file's extension; empty when there is none.
+Text_String Parser_By_Extension(const Text_String& Name)
+{
+    constexpr size_t Parser_Column = 4;
+    constexpr size_t Extensions_Column = 6;
+
+    const auto Extension = Path_Extension_Copy(Name).Case_Lower();
+    for (const auto& [Format, Cells] : Library_Settings::Get().Format_Table())
+    {
+        const auto& Extensions = Cells.Item_Read(Extensions_Column);
+        if (Extensions == Extension || Extensions.find(Extension + u' ') != Extensions.npos ||
+            Extensions.find(u' ' + Extension) != Extensions.npos)
+            return Cells.Item_Read(Parser_Column);
+    }
+    return {};
+}
+}
+
+/// False when the file could not be read; it then has a General stream with its name only.
+bool Kerulo_Internal::File_Analyse(const Text_String& Name)
+{
+    Disk_File File(Name);
+    File_Start_Send(File.Byte_Size());
+    if (!File.Is_Open())
+    {
+        Parser_Create(u"Unknown");
+        Buffer_Begin(Unknown, Name);
+        Buffer_End();
+        return false;
+    }
+    return (Parser_Create(Parser_By_Extension(Name)) && File_Feed(File, Name)) || Parser_Detect(File, Name);
+}
+
+void Kerulo_Internal::File_Start_Send(uint64_t Size) const
+{
+    Event_File_Start Event;
+    Event.File_Index = Settings.File_Index_Read();
+    Event.File_Size = Size;
+    Settings.Event_Send(&Event, sizeof(Event));
+}
+
+/// Tries every format in turn. The last one accepts everything.
+bool Kerulo_Internal::Parser_Detect(Disk_File& File, const Text_String& Name)
+{
+    for (const auto& Row : Parser_Rows())
+    {
+        if (!Row.Trial)
+            continue;
+        if (Stop_Is_Wanted())
+            return false;
+        {
+            const Section_Lock_Scope Scope(Instance_Lock);
+            Parser = Row.Make();
+        }
+        if (File_Feed(File, Name))
+            return true;
+    }
+    return false;
+}
+
+/// Reads the file from its start for the current parser, which decides where to go on and when it knows enough.
+bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
+{
+    constexpr size_t Block_Size = 0x10000;
+    constexpr uint64_t Read_Through = 0x20000; ///< a shorter way ahead is read, which is faster than seeking
+
+    if (!File.Position_Move(0))
+        return false;
+    uint64_t Position = 0;
+    const uint64_t Size = File.Byte_Size();
+    const bool Filled_Is_Enough = Settings.StopAfterFilled_Read();
+    const auto Block = std::make_unique_for_overwrite<uint8_t[]>(Block_Size);
+
+    auto Parsed = Buffer_Begin(Size, Name);
+    while (!Parsed.Finished && !(Filled_Is_Enough && Parsed.Filled) && !Stop_Is_Wanted())
+    {
+        const uint64_t Target = Parsed.Jump_Target;
+        if (Target != Unknown)
+        {
+            if (Target >= Size)
+                break;
+            if (Target <= Position || Target - Position >= Read_Through)
+            {
+                if (!File.Position_Move(Target))
+                    break;
+                Position = Target;
+                Parser_Move(Position);
+            }
+        }
+
+        const size_t Count = File.Bytes_Read(Block.get(), Block_Size);
+        if (!Count)
+            break;
+        Position += Count;
+        Parsed = Buffer_Feed(Block.get(), Count);
+    }
+    if (!Size)
+        Parsed = Buffer_Feed(nullptr, 0);
+
+    return Parsed.Accepted && Buffer_End();
+}
+
+bool Kerulo_Internal::Parser_Create(std::u16string_view Name)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    Parser = Parser_Make(Name);
+    return Parser != nullptr;
+}
+
+Kerulo_Internal::Parse_State Kerulo_Internal::Parse_State_Read() const
+{
+    if (!Parser)
+        return {};
+    return {Parser->Is_Accepted(), Parser->Is_Filled(), Parser->Is_Finished(), Parser->Jump_Target};
+}
+
+/// The next buffer comes from that offset.
+void Kerulo_Internal::Parser_Move(uint64_t Offset)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    Parser->Buffer_Origin = Offset;
+    Parser->Jump_Target = Unknown;
+    if (!Parser->Is_Accepted())
+        return;
+    Event_File_Jump Event;
+    Event.Offset = Offset;
+    Settings.Event_Send(&Event, sizeof(Event));
+}
+
+Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Begin(uint64_t Size, const Text_String& Name)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    if (Parser || Parser_Create(Settings.ForceParser_Read()))
+    {
+        Parser->Stream_Tables_Attach(&Settings, &Streams);
+        if (!Name.empty())
+            Parser->Input_Name = Name;
+        Parser->Input_Open(Size);
+    }
+    return Parse_State_Read();
+}
+
+void Kerulo_Internal::Buffer_Begin_At(uint64_t Size, uint64_t Offset)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    if (!Parser)
+    {
+        if (!Parser_Create(Settings.ForceParser_Read()))
+            return;
+        File_Start_Send(Size);
+        Buffer_Begin(Size, {});
+    }
+    if (Offset != Unknown)
+        Parser_Move(Offset);
+}
+
+Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, size_t Size)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    if (!Parser)
+        return {};
+    Parser->Input_Feed(Data, Size);
+
+    // A source that can't be repositioned is described as far as the parser came.
+    if (Parser->Jump_Target != Unknown && !Settings.IsSeekable_Read())
+    {
+        if (Parser->Is_Accepted())
+            Parser->Streams_Fill();
+        Parser->Jump_Target = Unknown;
+    }
+    if (!Parser->Is_Filled())
+        Parser->Updated_Clear();
+    return Parse_State_Read();
+}
+
+bool Kerulo_Internal::Buffer_End()
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    if (!Parser)
+        return false;
+    Parser->Input_Close();
+    if (!Settings.IsSub_Read() && !Settings.KeepInfo_Read())
+        Parser.reset();
+    return true;
+}

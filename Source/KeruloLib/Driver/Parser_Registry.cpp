@@ -1,0 +1,49 @@
+#include "KeruloLib/Driver/Parser_Registry.h"
+
+#include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Misc/File_Png.h"
+#include "KeruloLib/Misc/File_Unknown.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
+#include <algorithm>
+
+namespace
+{
+template<class Parser>
+std::unique_ptr<File__Analyze> Make()
+{
+    return std::make_unique<Parser>();
+}
+
+// The order decides which format a file is that several parsers would accept. Places are left for those to come.
+constexpr Parser_Row Rows[] = {
+    {u"Pcm", 0, Make<File_Pcm>},
+    {u"DvDif", 4, Make<File_DvDif>},
+    {u"Mpeg4", 9, Make<File_Mpeg4>},
+    {u"Riff", 16, Make<File_Riff>},
+    {u"Amv", 36, Make<File_Rejecting>},
+    {u"Midi", 43, Make<File_Rejecting>},
+    {u"Png", 60, Make<File_Png>},
+    {u"Unknown", 72, Make<File_Unknown>},
+};
+static_assert(std::ranges::is_sorted(Rows, {}, &Parser_Row::Trial));
+}
+
+std::span<const Parser_Row> Parser_Rows()
+{
+    return Rows;
+}
+
+std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
+{
+    const auto Found = std::ranges::find(Rows, Name, &Parser_Row::Name);
+    return Found != std::end(Rows) && !Name.empty() ? Found->Make() : nullptr;
+}
+
+std::unique_ptr<Nested_Analysis> Nested_Analysis::Create()
+{
+    return std::make_unique<Kerulo_Internal>();
+}

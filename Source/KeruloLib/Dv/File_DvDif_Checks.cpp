@@ -1,0 +1,227 @@
+#include "KeruloLib/Dv/DvDif_Text.h"
+#include "KeruloLib/Dv/File_DvDif.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Keeps the text that was the latest until now.
+void Text_Renew(Text_String& Current, Text_String& Previous, Text_String&& Text)
+{
+    Previous = std::move(Current);
+    Current = std::move(Text);
+}
+
+Text_String Clock_Make(const DvDif_Time_Record& Time)
+{
+    return Digits2_Make(Time.Hours) + u":" + Digits2_Make(Time.Minutes) + u":" + Digits2_Make(Time.Seconds);
+}
+}
+
+void DvDif_Time_Record::Second_Advance()
+{
+    if (++Seconds < 60)
+        return;
+    Seconds = 0;
+    if (++Minutes < 60)
+        return;
+    Minutes = 0;
+    if (++Hours >= 24)
+        Hours = 0;
+}
+
+/// The first timecode of a frame is kept; any other one makes the frame incoherent.
+void File_DvDif::Timecode_Capture(const uint8_t* Payload)
+{
+    const DvDif_Time_Record Time(Payload);
+    if (Time.Frames == Time.Frames_Unset || Time.Seconds == Time.Seconds_Unset || Time.Minutes == Time.Minutes_Unset ||
+        Time.Hours == Time.Hours_Unset || std::all_of(Payload, Payload + 4, [](uint8_t Byte) { return !Byte; }))
+        return;
+    if (!Frame.Timecode.Valid)
+        Frame.Timecode = Time;
+    else if (!Time.Frame_Equals(Frame.Timecode) || Time.Drop_Frame != Frame.Timecode.Drop_Frame)
+        Frame.Timecode.Incoherent = true;
+}
+
+/// The latest date of a frame is kept, until one that has nothing in common with it.
+void File_DvDif::Rec_Date_Capture(const uint8_t* Payload)
+{
+    const DvDif_Date_Record Date(Payload);
+    DvDif_Date_Record& Kept = Frame.Rec_Date;
+    if (!Date.Valid || Kept.Incoherent)
+        return;
+    if (Kept.Valid && Date.Day != Kept.Day && Date.Month != Kept.Month && Date.Year != Kept.Year)
+        Kept.Incoherent = true;
+    else
+        Kept = Date;
+}
+
+void File_DvDif::Rec_Time_Capture(const uint8_t* Payload)
+{
+    const DvDif_Time_Record Time(Payload);
+    DvDif_Time_Record& Kept = Frame.Rec_Time;
+    if (Time.Seconds == Time.Seconds_Unset || Time.Minutes == Time.Minutes_Unset || Time.Hours == Time.Hours_Unset ||
+        Time.Seconds_Of_Day() >= Event_DvDif_Frame::Rec_Seconds_None || Kept.Incoherent)
+        return;
+    if (Kept.Valid && Time.Frames != Kept.Frames && Time.Seconds != Kept.Seconds && Time.Minutes != Kept.Minutes &&
+        Time.Hours != Kept.Hours)
+        Kept.Incoherent = true;
+    else
+        Kept = Time;
+}
+
+void File_DvDif::Arb_Find()
+{
+    const auto Most_Frequent = std::ranges::max_element(Frame.Arb_Counts);
+    Arb_Current = {};
+    if (!*Most_Frequent)
+        return;
+    Arb_Current.Value = static_cast<uint8_t>(Most_Frequent - Frame.Arb_Counts.begin());
+    Arb_Current.Valid = true;
+}
+
+void File_DvDif::Timecode_Check(Frame_Report_Record& Report)
+{
+    const DvDif_Time_Record& Time = Frame.Timecode;
+    if (!Time.Valid)
+        return;
+    auto& Event = Report.Event.Timecode;
+    Event.Drop_Frame = Time.Drop_Frame && !Dsf;
+    Event.Seconds = Time.Seconds_Of_Day();
+    Event.Frames = Time.Frames;
+    Text_Renew(Texts_Current.Timecode, Texts_Previous.Timecode,
+        Clock_Make(Time) + (Event.Drop_Frame ? u";" : u":") + Digits2_Make(Time.Frames));
+
+    // Until it has counted, a timecode of zeros is no timecode.
+    Timecode_Nonzero_Seen |= !Time.Is_Zero();
+    if (!Timecode_Nonzero_Seen)
+        return;
+    if (Timecode_Previous.Valid && Time.Frame_Equals(Timecode_Previous))
+    {
+        Event.Repeated = true;
+        Report.Error |= Time.Seconds_Of_Day() != 0;
+    }
+    else if (Timecode_Expected.Valid && !Time.Frame_Equals(Timecode_Expected))
+    {
+        Event.Not_Consecutive = true;
+        Report.Error = true;
+        Report.Range_Ends = true;
+        Timecode_Expected = Time;
+    }
+}
+
+void File_DvDif::Rec_Date_Check(Frame_Report_Record& Report)
+{
+    const DvDif_Date_Record& Date = Frame.Rec_Date;
+    if (!Date.Valid)
+        return;
+    Report.Event.RecDateTime.Year = Date.Year;
+    Report.Event.RecFramesDate.Month = Date.Month;
+    Report.Event.RecFramesDate.Day = Date.Day;
+    Text_Renew(Texts_Current.Date, Texts_Previous.Date,
+        Digits2_Make(Date.Year < 75 ? 20 : 19) + Digits2_Make(Date.Year) + u"-" + Digits2_Make(Date.Month) + u"-" +
+            Digits2_Make(Date.Day));
+}
+
+void File_DvDif::Rec_Time_Check(Frame_Report_Record& Report)
+{
+    const DvDif_Time_Record& Time = Frame.Rec_Time;
+    if (!Time.Valid)
+        return;
+    Text_String Text = Clock_Make(Time);
+    if (Time.Frames == Time.Frames_Unset)
+        Text += u"    ";
+    else
+    {
+        Text.append(u".").append(Number_Padded(Time.Frames * (Is_50_By_Vaux() ? 40 : 33), 3, u'0'));
+        Report.Event.RecFramesDate.Frames = Time.Frames;
+    }
+    Text_Renew(Texts_Current.Time, Texts_Previous.Time, std::move(Text));
+    Report.Event.RecDateTime.Seconds = Time.Seconds_Of_Day();
+
+    if (!Rec_Time_Next.Valid || Time.Second_Equals(Rec_Time_Next) || Time.Second_Equals(Rec_Time_Previous))
+        return;
+    Report.Event.RecDateTime.Not_Consecutive = true;
+    if (!Frame.Recording_Starts)
+    {
+        Report.Error = true;
+        Report.Range_Ends = true;
+    }
+}
+
+void File_DvDif::Arb_Check(Frame_Report_Record& Report)
+{
+    if (!Arb_Current.Valid)
+        return;
+    auto& Event = Report.Event.Arb;
+    Event.Value = Arb_Current.Value;
+    Event.Present = true;
+
+    Arb_Nonzero_Seen |= Arb_Current.Value != 0;
+    if (!Arb_Nonzero_Seen)
+        return;
+    if (Arb_Previous.Valid && Arb_Previous.Value == Arb_Current.Value && Arb_Current.Value != DvDif_Arb_Record::Unset)
+    {
+        Event.Repeated = true;
+        Arb_Expected.Valid = false;
+    }
+    else if (Arb_Expected.Valid && Arb_Expected.Value != Arb_Current.Value)
+    {
+        Event.Not_Consecutive = true;
+        Arb_Expected = Arb_Current;
+    }
+    Report.Arb_Event |= Event.Repeated || Event.Not_Consecutive;
+}
+
+/// What the next frame should say.
+void File_DvDif::Expected_Update()
+{
+    if (!Timecode_Expected.Valid)
+        Timecode_Expected = Frame.Timecode;
+    if (Timecode_Expected.Valid && ++Timecode_Expected.Frames >= (Is_50_By_Vaux() ? 25 : 30))
+    {
+        Timecode_Expected.Frames = 0;
+        Timecode_Expected.Second_Advance();
+        // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
+        if (Timecode_Expected.Drop_Frame && !Dsf && !Timecode_Expected.Seconds && Timecode_Expected.Minutes % 10)
+            Timecode_Expected.Frames = 2;
+    }
+    Timecode_Previous = Frame.Timecode;
+
+    Rec_Time_Previous = Rec_Time_Next = Frame.Rec_Time;
+    if (Rec_Time_Next.Valid)
+        Rec_Time_Next.Second_Advance();
+
+    // The arbitrary bits count the frames from 0 to 11.
+    if (Arb_Current.Value != DvDif_Arb_Record::Unset)
+    {
+        if (!Arb_Expected.Valid)
+            Arb_Expected = Arb_Current;
+        Arb_Expected.Value = Arb_Expected.Value == 11 ? 0 : Arb_Expected.Value + 1;
+    }
+    Arb_Previous = Arb_Current;
+}
+
+void File_DvDif::Range_First_Add()
+{
+    if (!Ranges.empty() || !(Frame.Timecode.Valid || Frame.Rec_Date.Valid || Frame.Rec_Time.Valid))
+        return;
+    Ranges.emplace_back().Start = Texts_Current;
+}
+
+void File_DvDif::Range_Split()
+{
+    const uint64_t Number = Frame_Count - 1;
+    Ranges.back().End = Texts_Previous;
+    Ranges.back().End.Frame = Number;
+    Ranges.emplace_back().Start = Texts_Current;
+    Ranges.back().Start.Frame = Number;
+}
+
+void File_DvDif::Ranges_Close()
+{
+    const uint64_t First = Ranges.size() > 1 ? Ranges[Ranges.size() - 2].End.Frame : 0;
+    DvDif_Range& Last = Ranges.back();
+    Last.End = Frame_Count - First == 1 ? Last.Start : Texts_Current;
+    Last.End.Frame = Frame_Count;
+}

@@ -1,0 +1,439 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Base.h"
+#include "TobalLib/BitStream.h"
+
+#include <set>
+#include <span>
+
+class Nested_Analysis;
+
+/// The base of every format parser.
+///
+/// The driver opens a parser with the size of the input, feeds it buffers, follows its jumps and closes it. The
+/// framework keeps what wasn't consumed, and calls the parser through the virtual operations below. A parser:
+///  1. overrides File_Header_Probe to test the signature: Parse_Reject when it is another format, false to wait for
+///     more bytes, Parse_Accept when it is sure;
+///  2. overrides Span_Header_Read to read an element's header and to say Span_Code_Set and Span_Length_Set;
+///  3. lists its elements in an Element_Table, and reads that from Span_Data_Read;
+///  4. in each handler reads with the Buffer_ and Bits_ readers, checks Span_Is_Healthy once, then creates streams
+///     and sets fields;
+///  5. overrides Streams_Populate or Streams_Conclude for what is only known at the end.
+///
+/// Readers never leave the element. A short read gives 0 and moves to the element's end; when the element isn't
+/// wholly in the buffer it is parsed again with more bytes, otherwise it is broken and counts as an error. Too many
+/// errors reject the parser.
+class File__Analyze : public File__Base
+{
+public:
+    File__Analyze();
+    ~File__Analyze() override;
+
+    // ---- Driving: by the driver, and by containers on the parsers of their tracks.
+
+    void Input_Open(uint64_t Size = Unknown);
+    void Input_Feed(const uint8_t* Data, size_t Size);
+    void Input_Close();
+    void Input_Reset(); ///< forgets the buffered bytes and the synchronisation, after a jump
+
+    bool Is_Accepted() const { return Status.Accepted; }
+    bool Is_Filled() const { return Status.Filled; }
+    bool Is_Updated() const { return Status.Updated; }
+    bool Is_Finished() const { return Status.Finished; }
+    size_t Bytes_Kept() const { return Buffer_Length; }             ///< fed, but not consumed yet
+    uint64_t Bytes_Before_Sync() const { return Sync_First_Bytes; } ///< consumed before synchronisation was first found
+    void Updated_Clear() { Status.Updated = false; }
+    /// Runs Streams_Populate when the parser is accepted and wasn't filled.
+    void Streams_Fill();
+
+    // What whoever creates the parser may set before the first feed.
+    bool Is_Subparser = false;  ///< fed by another parser; Subparser_Open sets it
+    bool Finish_Held = false;   ///< goes on after it would finish; its jumps are ignored
+    bool Sync_Required = false; ///< must synchronise (Sync_Seek, Sync_Verify) before it reads headers
+    bool Payload_Whole = false; ///< every buffer is one whole payload: nothing waits for the next
+    bool Timing_Wanted = false; ///< the parser asks its container for the three times below
+    uint64_t Timing_Reference = Unknown;
+    uint64_t Timing_Presentation = Unknown; ///< in nanoseconds
+    uint64_t Timing_Decoding = Unknown;
+    uint64_t Timing_Extra = 0;
+    uint64_t Frame_Counter = 0; ///< pictures met in the current buffer
+
+    // ---- Parse status
+
+    void Parse_Accept();
+    void Parse_Reject();
+    void Parse_Finish();
+    /// Asks that parsing goes on at an offset of the input. Return from the handler right after it: the buffer is gone.
+    /// The end of the input finishes the parser, and one that hasn't accepted is rejected.
+    void Parse_Jump(uint64_t Offset);
+
+    // ---- Elements
+
+    void Span_Code_Set(uint64_t Code);
+    void Span_Length_Set(uint64_t Length); ///< header included; 0 is an error
+    size_t Span_Level_Read() const { return Span_Level; }
+    uint64_t Span_Code_At(size_t Level) const { return Span_Stack[Level].Code; }
+    uint64_t Span_End_At(size_t Level) const { return Span_Stack[Level].End; }
+    /// Bytes from the next one to read up to the end of the level that many above the current one.
+    uint64_t Span_Remain_At(size_t Above) const;
+    bool Span_Is_Complete() const { return Span_Stack[Span_Level].Complete; }
+    bool Span_Is_Waiting() const { return Span_Stack[Span_Level].Wait_More; }
+    bool Span_Is_Healthy() const { return !Span_Stack[Span_Level].Wait_More && !Span_Stack[Span_Level].Broken; }
+    void Span_Wait_More() { Span_Stack[Span_Level].Wait_More = true; }
+    void Span_Mark_Broken();
+    void Span_Children_Enter() { Span_Into_Children = true; } ///< the element stays open around those that follow
+    void Span_Skip() { Span_Offset += Span_Remain_At(0); }    ///< passes over the rest of the element, children too
+    /// Whether the element is wholly in the buffer. Otherwise it is parsed again when it is, or skipped when it is
+    /// larger than what the parser may keep: return from the handler.
+    bool Span_Whole_Or_Wait();
+    /// Offset in the input of the next byte to read.
+    uint64_t Span_Position() const { return Buffer_Origin + Buffer_Cursor + Span_Offset; }
+
+    // ---- Streams and fields. Nothing is stored before the parser has accepted.
+
+    /// Positions are counted within the kind. Stream_None when it is refused. With the kind None no stream is current
+    /// any more, and fields that waited for one are dropped.
+    size_t Stream_Create(Stream_Kind Kind);
+
+    /// Sets a field of the current stream of the field's kind. A field of a stream that doesn't exist yet waits for
+    /// the next stream created.
+    void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    void Stream_Field_Set(
+        size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    /// By name: a standard field, or else an extra field of the stream.
+    void Stream_Field_Set_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name, const Field_Value& Value,
+        Field_Write Write = Field_Write::Append);
+    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
+    void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
+
+    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the current stream of the field's kind
+    const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
+    const Text_String& Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const;
+
+    void Stream_Field_Erase(size_t Pos, Field_Ref Field); ///< with the texts derived from it
+    void Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name);
+
+    /// The kind's field for a generic one; kind None when it has no such field, which every operation ignores.
+    static Field_Ref Generic_Field_Index(Stream_Kind Kind, Generic_Field Field);
+    /// Fills a stream's codec fields from what its container calls the codec.
+    void Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family);
+
+    /// Copies every stream and field of another analysis.
+    size_t Stream_Import_All(Nested_Analysis& Other);
+    void Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos = 0);
+
+    // ---- Parsers of tracks. The container owns them; a null parser is allowed everywhere.
+
+    void Subparser_Open(File__Analyze* Child, uint64_t Size = Unknown);
+    void Subparser_Feed_Buffer(File__Analyze* Child, const uint8_t* Data, size_t Size);
+    void Subparser_Feed_Bytes(
+        File__Analyze* Child, size_t Count);        ///< the next bytes of the element, and moves past them
+    void Subparser_Feed_Rest(File__Analyze* Child); ///< the rest of the element
+    void Subparser_Populate(File__Analyze* Child);
+    /// Moves every stream of a child into new streams of this parser; the number of streams moved.
+    size_t Subparser_Streams_Merge(File__Analyze* Child);
+    /// Moves one stream of a child into one of this parser. The frame size, aspect ratio and frame rate that the
+    /// container knew stay, and the child's go to the "_Original" fields.
+    bool Subparser_Stream_Merge(
+        File__Analyze* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write = Field_Write::Replace);
+
+protected:
+    // ---- What a parser overrides
+
+    virtual void Input_Opened() {}
+    virtual void Input_Jumped() {} ///< the bytes that follow come from elsewhere
+    /// The whole buffer, for parsers that don't work element by element; Span_Offset says what was consumed.
+    virtual void Buffer_Parse() {}
+    virtual bool File_Header_Probe() { return true; } ///< false: more bytes are needed
+    virtual void File_Header_Read() {}
+    virtual bool Sync_Seek();                   ///< moves Buffer_Cursor to where an element may begin
+    virtual bool Sync_Verify() { return true; } ///< clears Sync_Locked when no element begins at the cursor
+    virtual void Sync_First_Found() {}
+    virtual bool Span_Header_Ready() { return true; }
+    virtual void Span_Header_Read();
+    virtual void Span_Data_Read() {}
+    virtual void Streams_Populate() {}    ///< once, when enough is known to describe the streams
+    virtual void Streams_Conclude() {}    ///< at the end of the parsing
+    virtual void Sampling_Checkpoint() {} ///< with a parse speed below 1: a chance to skip ahead
+    virtual bool Saved_Position_Wanted() { return false; }
+
+    // ---- Readers of the current element
+
+    /// Bytes that can be read; never past the buffer, whatever a parser set.
+    size_t Span_Left() const
+    {
+        const size_t Buffered = Buffer_Cursor < Buffer_Length ? Buffer_Length - Buffer_Cursor : 0;
+        const size_t End = Span_Size < Buffered ? Span_Size : Buffered;
+        return Span_Offset < End ? End - Span_Offset : 0;
+    }
+
+    uint8_t Buffer_Read_Int8();
+    uint16_t Buffer_Read_Int16BE();
+    uint32_t Buffer_Read_Int24BE();
+    uint32_t Buffer_Read_Int32BE();
+    uint64_t Buffer_Read_Int40BE();
+    uint64_t Buffer_Read_Int48BE();
+    uint64_t Buffer_Read_Int56BE();
+    uint64_t Buffer_Read_Int64BE();
+    UInt128 Buffer_Read_Int128BE();
+    uint16_t Buffer_Read_Int16LE();
+    uint32_t Buffer_Read_Int24LE();
+    uint32_t Buffer_Read_Int32LE();
+    uint64_t Buffer_Read_Int64LE();
+    UInt128 Buffer_Read_Guid(); ///< high half little-endian, low half big-endian
+    float Buffer_Read_F32BE();
+    double Buffer_Read_F64BE();
+    double Buffer_Read_F80BE();
+
+    uint8_t Buffer_Peek_Int8();
+    uint16_t Buffer_Peek_Int16BE();
+    uint32_t Buffer_Peek_Int24BE();
+    uint32_t Buffer_Peek_Int32BE();
+    uint64_t Buffer_Peek_Int40BE();
+    uint64_t Buffer_Peek_Int48BE();
+    uint64_t Buffer_Peek_Int56BE();
+    uint64_t Buffer_Peek_Int64BE();
+
+    Text_String Buffer_Read_Text_Utf8(size_t Size);
+    Text_String Buffer_Read_Text_Local(size_t Size);
+    Text_String Buffer_Peek_Text_Local(size_t Size);
+    Text_String Buffer_Read_Text_Latin1(size_t Size);
+    Text_String Buffer_Read_Text_Utf16(size_t Size); ///< byte order from its mark
+    Text_String Buffer_Read_Text_Utf16BE(size_t Size);
+    std::string Buffer_Read_Bytes(size_t Size);
+    std::span<const uint8_t> Buffer_Read_Span(size_t Size); ///< in place, valid while the handler runs
+    void Buffer_Skip_Bytes(size_t Size);
+    void Buffer_Skip_Rest() { Buffer_Skip_Bytes(Span_Left()); }
+    void Buffer_Skip_Counted_Text();
+    void Buffer_Skip_Text_Local_All();
+
+    uint64_t Buffer_Read_Ebml_Size();
+    int64_t Buffer_Read_Ebml_Signed();
+
+    // Bits: attach, read, detach; no byte reader in between.
+    void Bits_Attach();
+    void Bits_Detach();
+    void Bits_Attach_LE();
+    void Bits_Detach_LE();
+    size_t Bits_Left() const;
+    void Bits_Align(); ///< to the next byte
+    bool Bits_Read_Flag();
+    bool Bits_Peek_Flag();
+    void Bits_Skip_Flag();
+    void Bits_Skip(size_t Count);
+    uint8_t Bits_Read_U8(size_t Count);
+    uint16_t Bits_Read_U16(size_t Count);
+    uint32_t Bits_Read_U32(size_t Count);
+    uint64_t Bits_Read_U64(size_t Count);
+    void Bits_Expect_Zero();
+    void Bits_Expect_One();
+    uint32_t Bits_Read_Golomb();
+    int32_t Bits_Read_Golomb_Signed();
+    void Bits_Skip_Golomb();
+    uint32_t Bits_Read_Golomb_Interleaved();
+    uint8_t Bits_Read_Prefix_Code();
+    // These three read whole bytes, without attaching.
+    float Bits_Read_Fixed32(int Integer_Bits);
+    uint64_t Bits_Read_Size7();
+    void Bits_Skip_Size7();
+
+    /// Narrows the readers to a block of the element. When the scope ends the element's end is back and the position
+    /// is the block's end, whatever was read; a short read inside spoils the block only.
+    class Span_Narrow
+    {
+    public:
+        Span_Narrow(File__Analyze& Owner, size_t Size);
+        ~Span_Narrow();
+        Span_Narrow(const Span_Narrow&) = delete;
+        Span_Narrow& operator=(const Span_Narrow&) = delete;
+
+    private:
+        File__Analyze& Parser;
+        size_t Outer_Size;
+        size_t Outer_Level;
+        size_t Block_End;
+        bool Outer_Complete;
+        bool Outer_Broken;
+        bool Outer_Waiting;
+        bool Outer_Locked;
+    };
+
+    // ---- Help for parsers that synchronise or jump
+
+    void Span_Data_Short(); ///< the rule of every reader that runs short
+    bool Span_Code_Expected();
+    void Span_Open(uint64_t Length = Unknown); ///< a level of the parser's own, up to the parent's end at most
+    void Span_Open_Inherit();                  ///< with the parent's end and state
+    void Span_Close();
+    void Span_Stack_Save();         ///< before a jump to the end of the input ...
+    void Span_Stack_Restore();      ///< ... to come back later, if Saved_Position_Wanted
+    bool Start_Code_Seek();         ///< a Sync_Seek for 00 00 01
+    bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
+    void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);
+
+    /// Runs the finishing step that completes missing values; containers run it before they conclude.
+    void Streams_Complete_Pass();
+    void General_Complete_Pass();
+
+    // ---- State that parsers read and set
+
+    const uint8_t* Buffer_Data = nullptr; ///< the bytes being parsed
+    size_t Buffer_Length = 0;
+    size_t Buffer_Cursor = 0; ///< the first byte not consumed: where the element's header or data begins
+    size_t Span_Offset = 0;   ///< read position within the element, from Buffer_Cursor
+    size_t Span_Size = 0;     ///< bytes of the element available from Buffer_Cursor
+    uint64_t Span_Code = 0;   ///< of the element whose data is being read
+    size_t Span_Header_Size = 0;
+    size_t Span_Level = 0; ///< 0 is the whole input
+    bool Span_Into_Children = false;
+    bool Span_Headerless = false;     ///< for parsers whose elements may come without headers
+    bool Whole_Element_Wanted = true; ///< an element is parsed only when all its bytes are in the buffer
+    bool Sync_Locked = false;
+    bool Checkpoint_Done = false;
+    uint64_t Sync_First_Bytes = 0;      ///< consumed before synchronisation was first found
+    uint64_t Sync_Budget = 1024 * 1024; ///< bytes a parser may consume without ever synchronising
+    uint64_t Error_Factor = 1;
+    uint64_t Bytes_Consumed = 0;
+    size_t Scan_Offset = 0; ///< a search position of the parser's own, kept relative to the buffer across feeds
+    uint64_t Pending_Limit = 1024 * 1024; ///< more unconsumed bytes than this finish the parser
+    std::set<uint64_t> Span_Codes_Expected;
+
+    uint8_t Parser_Id = 0;  ///< in the events of demultiplexed payloads
+    size_t Chain_Depth = 1; ///< parsers from the top-level one down to this one
+
+private:
+    static constexpr size_t Chain_Limit = 16;
+    static constexpr size_t Span_Limit = 62; ///< elements deeper than this are not entered
+    static constexpr size_t Jumps_Back_Limit = 10000;
+
+    struct Span_Entry
+    {
+        uint64_t Code = 0;
+        uint64_t Begin = 0;     ///< offset in the input of the element's data
+        uint64_t End = Unknown; ///< offset in the input of the first byte after the element
+        bool Wait_More = false; ///< parsed again when more bytes arrive
+        bool Broken = false;    ///< could not be read; its data is skipped
+        bool Complete = false;  ///< all its bytes are in the buffer, so a short read is an error
+    };
+
+    struct
+    {
+        bool Accepted = false;
+        bool Filled = false;
+        bool Updated = false;
+        bool Finished = false;
+    } Status;
+
+    // The parse loop (File__Analyze.cpp)
+    bool Jump_Allowed() const { return !Is_Subparser && !Finish_Held; }
+    bool Parse_Stopped() const { return Status.Finished || Jump_Target != Unknown; }
+    bool Buffer_Fill(const uint8_t* Data, size_t Size);
+    void Input_Buffer_Loop();
+    bool Input_Buffer_Pass();
+    bool Input_Buffer_Jump();
+    void Input_Buffer_End(uint64_t End);
+    void Input_Buffer_Keep();
+    void Input_Buffer_Release();
+    void Buffer_Span_Begin();
+    bool File_Header_Phase();
+    bool Span_Step();
+    bool Sync_Phase();
+    bool Span_Header_Phase();
+    void Span_Header_Finish();
+    bool Span_Data_Phase();
+    bool Span_Data_Next();
+    bool Checkpoint_Run();
+    void Span_Levels_Leave(uint64_t Position);
+
+    // The readers (File__Analyze_Readers.cpp, File__Analyze_Bits.cpp)
+    const uint8_t* Bytes_Peek(size_t Count);
+    const uint8_t* Bytes_Take(size_t Count);
+    std::pair<uint64_t, size_t> Ebml_Number_Read();
+    void Bits_Unbind() { Bits->Buffer_Bind(nullptr, 0); }
+    bool Bits_Need(size_t Count);
+    size_t Golomb_Zeros_Count();
+    uint64_t Golomb_Code_Read();
+
+    // Streams and fields (File__Analyze_Streams*.cpp)
+    bool Stream_Exists(Stream_Kind Kind, size_t Pos) const;
+    size_t Pos_Of(Stream_Kind Kind) const; ///< the current stream of a kind
+    /// The stored value, for writes from which nothing follows.
+    Text_String& Field_Cell(size_t Pos, Field_Ref Field);
+    void Extra_Field_Set(
+        Stream_Kind Kind, size_t Pos, const Text_String& Name, const Text_String& Value, Field_Write Write);
+    void Field_Count_Update(Stream_Kind Kind, size_t Pos);
+    void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);
+    void General_Input_Describe(size_t Pos);
+
+    void Subparser_Field_Merge(
+        const File__Analyze& Child, size_t Child_Pos, Field_Ref Field, size_t Pos, Field_Write Write);
+    void Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos);
+
+    /// What follows from setting a field.
+    class Field_Rules;
+    void Field_Rules_Run(size_t Pos, Field_Ref Field, const Text_String& Value);
+
+    /// The General stream lists the formats, codecs and languages of each kind, an item a stream. Knowing where the
+    /// items end, one of them is changed without joining all of them again.
+    struct General_List
+    {
+        Field_Ref Source;
+        std::vector<size_t> Ends;
+    };
+    static constexpr size_t General_List_Count = 4;
+    void General_Lists_Extend(Stream_Kind Kind);            ///< for a new stream
+    void General_Lists_Update(size_t Pos, Field_Ref Field); ///< after a field was set or erased
+    void General_List_Update(size_t List, size_t Pos, Field_Ref Source);
+    Text_String General_List_Item(size_t List, size_t Pos, Field_Ref Source) const;
+
+    /// Values appended to one another, each for itself.
+    static Text_List Values_Split(const Text_String& Text);
+    // The texts that follow a field, by its measure.
+    void Size_Texts_Derive(size_t Pos, Field_Ref Field);
+    void Rate_Texts_Derive(size_t Pos, Field_Ref Field);
+    void Duration_Texts_Derive(size_t Pos, Field_Ref Field);
+    void Translated_Text_Derive(size_t Pos, Field_Ref Field);
+    void Unit_Texts_Derive(size_t Pos, Field_Ref Field);
+    // Measured values that are meant to be a standard one.
+    void Frame_Rate_Snap(size_t Pos, Field_Ref Field);
+    void Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field);
+
+    // The steps of the finishing passes
+    void Stream_Complete_Common(Stream_Kind Kind, size_t Pos);
+    void Video_Complete(size_t Pos);
+    void Video_Standard_Complete(size_t Pos);
+    void Audio_Complete(size_t Pos);
+    void General_Duration_Complete();
+    void General_Size_Complete(bool Text_May_Lack); ///< of what the streams leave of the file
+    void General_Bit_Rate_Complete();
+    void Video_Bit_Rate_Complete();
+    void General_Title_Tidy();
+
+    std::vector<Span_Entry> Span_Stack = std::vector<Span_Entry>(Span_Limit + 2);
+    std::unique_ptr<BitStream> Bits = std::make_unique<BitStream>();
+    bool Bits_Little_Endian = false;
+    std::vector<uint8_t> Pending_Data; ///< bytes kept from earlier feeds
+    uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over
+    uint64_t Error_Budget = 0;
+    bool Header_Pending = true;
+    size_t Jumps_Back = 0;
+    bool Finishing = false;
+    bool Marked_Broken = false;  ///< the bytes are there, but wrong
+    bool Stack_Restored = false; ///< while a handler ran
+    std::vector<Span_Entry> Saved_Levels;
+    uint64_t Saved_Position = 0;
+
+    /// A field set before its stream exists.
+    struct Field_Pending
+    {
+        Field_Ref Field; ///< kind None: set by name
+        Text_String Name;
+        Text_String Value;
+    };
+    std::vector<Field_Pending> Fields_Pending;
+    std::array<std::array<General_List, General_List_Count>, Stream_Kind_Count> General_Lists;
+
+    std::array<uint64_t, Chain_Limit> Chain_Codes = {};
+    std::array<uint8_t, Chain_Limit> Chain_Ids = {};
+    Text_String Chain_Name;
+};

@@ -1,0 +1,156 @@
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+
+#include <algorithm>
+
+namespace
+{
+/// The fields before this one number and name the stream: each analysis has its own.
+constexpr auto Described_First = static_cast<size_t>(General_Inform);
+
+/// What the container says of the picture wins; what the stream says is kept beside it.
+constexpr struct
+{
+    Field_Ref Field;
+    Field_Ref Original;
+} Container_Fields[] = {
+    {Video_Width, Video_Width_Original},
+    {Video_Height, Video_Height_Original},
+    {Video_PixelAspectRatio, Video_PixelAspectRatio_Original},
+    {Video_DisplayAspectRatio, Video_DisplayAspectRatio_Original},
+    {Video_FrameRate, Video_FrameRate_Original},
+    {Video_FrameRate_Mode, Video_FrameRate_Mode_Original},
+};
+using Container_Values = std::array<Text_String, std::size(Container_Fields)>;
+
+/// Fields of the General stream that belong to this file, whatever another one says: its name, format, size and
+/// dates, and the counts and lists of its streams.
+bool File_Owns(Field_Ref Field)
+{
+    constexpr std::pair<General_Field, General_Field> Ranges[] = {
+        {General_GeneralCount, General_Menu_Language_List},
+        {General_CompleteName, General_Format_Info},
+        {General_Format_Extensions, General_Format_Extensions},
+        {General_Codec, General_Codec_String},
+        {General_Codec_Extensions, General_Codec_Extensions},
+        {General_FileSize, General_FileSize_String4},
+        {General_File_Created_Date, General_File_Modified_Date_Local},
+    };
+    return Field.Kind == Stream_Kind::General &&
+           std::any_of(std::begin(Ranges), std::end(Ranges), [Field](const auto& Range) {
+               return Field.Index >= static_cast<size_t>(Range.first) &&
+                      Field.Index <= static_cast<size_t>(Range.second);
+           });
+}
+}
+
+bool File__Analyze::Subparser_Stream_Merge(
+    File__Analyze* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write)
+{
+    if (!Status.Accepted || !Child || !Child->Stream_Exists(Kind, Child_Pos) || Pos == Stream_None)
+        return false;
+    while (!Stream_Exists(Kind, Pos))
+        if (Stream_Create(Kind) == Stream_None)
+            return false;
+
+    const auto Values_Read = [&] {
+        Container_Values Values;
+        if (Kind == Stream_Kind::Video)
+            for (size_t Index = 0; Index < Values.size(); ++Index)
+                Values[Index] = Stream_Field_Get(Pos, Container_Fields[Index].Field);
+        return Values;
+    };
+    const auto Known = Values_Read();
+    const auto Count = Child->Stream_Count_Query(Kind, Child_Pos);
+    for (size_t Index = Described_First; Index < Count; ++Index)
+        Subparser_Field_Merge(*Child, Child_Pos, {Kind, Index}, Pos, Write);
+    for (size_t Index = Count; Index-- > Described_First;)
+        if (!Child->Stream_Field_Query(Kind, Child_Pos, Index, Field_Info::Value).empty())
+            Child->Stream_Field_Erase(Child_Pos, {Kind, Index});
+
+    const auto Merged = Values_Read();
+    for (size_t Index = 0; Index < Known.size(); ++Index)
+        if (!Known[Index].empty() && Known[Index] != Merged[Index])
+        {
+            Stream_Field_Set(Pos, Container_Fields[Index].Original, Merged[Index], Field_Write::Replace);
+            Stream_Field_Set(Pos, Container_Fields[Index].Field, Known[Index], Field_Write::Replace);
+        }
+    Field_Count_Update(Kind, Pos);
+    return true;
+}
+
+void File__Analyze::Subparser_Field_Merge(
+    const File__Analyze& Child, size_t Child_Pos, Field_Ref Field, size_t Pos, Field_Write Write)
+{
+    const auto Value = Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Value);
+    if (Value.empty())
+        return;
+    if (Field.Index < Library_Settings::Field_Count(Field.Kind))
+    {
+        if (Write == Field_Write::Replace || Stream_Field_Get(Pos, Field).empty())
+            Stream_Field_Set(Pos, Field, Value, Field_Write::Replace);
+        return;
+    }
+
+    const auto Name = Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Name);
+    if (Write == Field_Write::Append && !Stream_Field_Get_Named(Field.Kind, Pos, Name).empty())
+        return;
+    Stream_Field_Set_Named(Field.Kind, Pos, Name, Value, Field_Write::Replace);
+    Stream_Field_Flags_Set(
+        Field.Kind, Pos, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
+}
+
+size_t File__Analyze::Subparser_Streams_Merge(File__Analyze* Child)
+{
+    if (!Child)
+        return 0;
+    size_t Merged = 0;
+    for (auto Kind = Index_Of(Stream_Kind::Video); Kind < Stream_Kind_Count; ++Kind)
+    {
+        const auto Count = Child->Stream_Count_Query(Stream_Kind(Kind));
+        for (size_t Child_Pos = 0; Child_Pos < Count; ++Child_Pos)
+            Merged += Subparser_Stream_Merge(Child, Stream_Kind(Kind), Child_Pos, Stream_Create(Stream_Kind(Kind)));
+    }
+    return Merged;
+}
+
+size_t File__Analyze::Stream_Import_All(Nested_Analysis& Other)
+{
+    size_t Result = 0;
+    for (size_t Index = 0; Index < Stream_Kind_Count; ++Index)
+    {
+        const auto Kind = Stream_Kind(Index);
+        const auto Count = Other.Field_Count(Kind);
+        for (size_t Pos = 0; Pos < Count; ++Pos)
+        {
+            if (!Stream_Exists(Kind, Pos) && Stream_Create(Kind) == Stream_None)
+                return 0;
+            const auto Fields = Other.Field_Count(Kind, Pos);
+            for (size_t Field = Described_First; Field < Fields; ++Field)
+                if (!File_Owns({Kind, Field}))
+                    Stream_Field_Import(Other, Pos, {Kind, Field}, Pos);
+        }
+        Result += Count;
+    }
+    return Result;
+}
+
+void File__Analyze::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos)
+{
+    const auto Fields = Other.Field_Count(Kind, Other_Pos);
+    for (size_t Field = Described_First; Field < Fields; ++Field)
+        if (!Other.Field_By_Index(Kind, Other_Pos, Field).empty())
+            Stream_Field_Import(Other, Other_Pos, {Kind, Field}, Pos);
+}
+
+void File__Analyze::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)
+{
+    const auto Value = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index);
+    if (Field.Index >= Library_Settings::Field_Count(Field.Kind))
+    {
+        const auto Name = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Name);
+        Stream_Field_Set_Named(Field.Kind, Pos, Name, Value, Field_Write::Replace);
+    }
+    else if (!Value.empty() || !Stream_Field_Get(Pos, Field).empty())
+        Stream_Field_Set(Pos, Field, Value, Field_Write::Replace);
+}

@@ -1,0 +1,73 @@
+#include "KeruloLib/Misc/File_Png.h"
+
+const Element_Table<File_Png> File_Png::Chunks = {
+    {"IHDR", &File_Png::Ihdr_Read},
+};
+
+bool File_Png::File_Header_Probe()
+{
+    if (Span_Left() < 8)
+        return false;
+    if ((Buffer_Peek_Int64BE() & 0xFFFFFFFF) != 0x0D0A1A0A)
+        Parse_Reject();
+    return true;
+}
+
+void File_Png::File_Header_Read()
+{
+    const auto Signature = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(4);
+
+    if (Signature == 0x89504E47)
+    {
+        Parse_Accept();
+        Stream_Field_Set(General_Format, u"PNG");
+        Stream_Create(Stream_Kind::Image);
+    }
+    else if (Signature == 0x8A4D4E47 || Signature == 0x8B4A4E47)
+    {
+        const auto Format = Signature == 0x8A4D4E47 ? u"MNG" : u"JNG";
+        Parse_Accept();
+        Stream_Create(Stream_Kind::Image);
+        Stream_Field_Set(Image_Format, Format);
+        Stream_Field_Set(Image_Codec, Format);
+        Parse_Finish();
+    }
+    else
+        Parse_Reject();
+}
+
+void File_Png::Span_Header_Read()
+{
+    const auto Data_Size = Buffer_Read_Int32BE();
+    Span_Code_Set(Buffer_Read_Int32BE());
+    Span_Length_Set(uint64_t{Data_Size} + 12); // length, type and checksum
+}
+
+void File_Png::Ihdr_Read()
+{
+    if (Span_Left() != 13 + 4)
+    {
+        Span_Data_Short();
+        return;
+    }
+    const auto Width = Buffer_Read_Int32BE();
+    const auto Height = Buffer_Read_Int32BE();
+    const auto Bit_Depth = Buffer_Read_Int8();
+    const auto Colour_Type = Buffer_Read_Int8();
+    const auto Compression = Buffer_Read_Int8();
+
+    Stream_Field_Set(Image_Width, Width);
+    Stream_Field_Set(Image_Height, Height);
+    constexpr uint8_t Samples[] = {1, 0, 3, 1, 2, 0, 4};
+    const auto Resolution =
+        Colour_Type < std::size(Samples) ? static_cast<uint8_t>(Samples[Colour_Type] * Bit_Depth) : 0;
+    if (Resolution)
+        Stream_Field_Set(Image_Resolution, Resolution);
+    if (Compression == 0)
+    {
+        Stream_Field_Set(Image_Format, u"LZ77");
+        Stream_Field_Set(Image_Codec, u"LZ77 variant");
+    }
+    Parse_Finish();
+}

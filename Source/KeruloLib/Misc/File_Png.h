@@ -1,0 +1,18 @@
+#pragma once
+
+#include "KeruloLib/Framework/Element_Table.h"
+
+/// PNG images, and the MNG animations and JNG images of the same family. Reads the image header: IHDR.
+class File_Png final : public File__Analyze
+{
+protected:
+    bool File_Header_Probe() override;
+    void File_Header_Read() override;
+    void Span_Header_Read() override;
+    void Span_Data_Read() override { Chunks.Read(*this); }
+
+private:
+    static const Element_Table<File_Png> Chunks;
+
+    void Ihdr_Read();
+};

@@ -1,0 +1,230 @@
+#pragma once
+
+#include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
+
+#include <optional>
+
+/// QuickTime movies and the files of the ISO base media family (ISO/IEC 14496-12): MPEG-4, 3GPP, Motion JPEG 2000.
+///
+/// Every element is an atom, its code the atom's four characters. The movie header ("moov") gives a stream for each
+/// track and tells where the track's samples lie in the media data ("mdat"); the samples of tracks that have a parser,
+/// above all DV, are fed to it in the order of the file. When the media data comes first, or the movie goes on in
+/// fragments ("moof"), the file is gone through twice: once for the headers, once for the samples.
+class File_Mpeg4 : public File__Analyze
+{
+public:
+    File_Mpeg4();
+    ~File_Mpeg4() override;
+
+protected:
+    void Span_Header_Read() override;
+    void Span_Data_Read() override { Atoms.Read(*this); }
+    bool Saved_Position_Wanted() override;
+    void Streams_Conclude() override;
+
+private:
+    static const Element_Table<File_Mpeg4> Atoms;
+    static constexpr uint64_t Sample_Gap = uint64_t{1}
+                                           << 32; ///< code of the bytes between samples, which have the track's
+
+    struct Stream_Place
+    {
+        Stream_Kind Kind = Stream_Kind::None;
+        size_t Pos = Stream_None;
+    };
+
+    struct Track_Record
+    {
+        std::unique_ptr<File__Analyze> Parser;
+        Stream_Place Stream; ///< created for the track
+        Stream_Place Target; ///< described by its parser: a timecode belongs to another track
+        uint32_t TimeScale = 0;
+        Mpeg4_Sample_Table Samples;
+        Text_String File_Name; ///< of the file that holds the media; empty for this one
+        bool File_Is_Reachable = true;
+        std::optional<uint32_t> TimeCode_Track; ///< the track that it refers to for its timecode
+        bool TimeCode_Visual = false;
+    };
+
+    void List_Start();
+    /// Sets the format unless an earlier atom did.
+    void Format_Accept(std::u16string_view Format);
+    Track_Record& Track_Current() { return Tracks[Track_Id]; }
+    /// The size of the file that holds the samples.
+    uint64_t Media_Size() const { return Header_Inflated ? Media_File_Size : Input_Size; }
+    /// Gives the current track a parser, unless it has one or there is none; null then.
+    File__Analyze* Track_Parser_Set(std::unique_ptr<File__Analyze> Parser);
+
+    // Fields of the current stream, whatever its kind. Without one they wait for the next stream.
+    void Field_Set(std::u16string_view Name, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    void Field_Set(Generic_Field Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    const Text_String& Field_Get(Generic_Field Field) const;
+
+    std::map<uint32_t, Track_Record> Tracks;
+    uint32_t Track_Id = 0; ///< of the current track; a provisional one until its header was read
+    uint32_t Track_Id_Provisional = UINT32_MAX;
+
+    // ---- File type and movie header (File_Mpeg4_Movie.cpp)
+
+    void File_Type_Read();
+    void Image_Data_Read();
+    void Jpeg2000_Codestream_Read();
+    void Package_Read();
+
+    void Movie_Start();
+    void Movie_Compression_Read();
+    void Compressed_Movie_Read();
+    void Inflated_Movie_Read(const uint8_t* Data, size_t Size);
+    void Movie_Header_Read();
+
+    void Track_Start();
+    void Track_Header_Read();
+    void TimeCode_Reference_Read();
+    void Edit_List_Read();
+    void Media_Header_Read();
+    void Handler_Read();
+    Text_String Handler_Name_Read();
+    void Handler_Vendor_Note(uint32_t Vendor);
+    void Stream_Select(Stream_Kind Kind);
+    void Video_Media_Header_Read() { Stream_Select(Stream_Kind::Video); }
+    void Sound_Media_Header_Read() { Stream_Select(Stream_Kind::Audio); }
+    void TimeCode_Media_Start();
+    void TimeCode_Media_Info_Read();
+
+    uint32_t Movie_Compression = 0;
+    bool Header_Inflated = false; ///< this parser reads the header that another one found compressed
+    uint64_t Media_File_Size = Unknown;
+    uint32_t Movie_TimeScale = 1;
+    uint32_t Media_TimeScale = 0;
+    uint32_t Media_Duration_Ms = 0;
+    float Track_DisplayAspectRatio = 0; ///< 0: not known
+    float Track_Rotation = 0;           ///< in degrees
+    uint32_t Encoder_Vendor = 0;        ///< several vendors are none
+    Text_String Encoder_Version;
+
+    // ---- Sample tables (File_Mpeg4_Samples.cpp)
+
+    using Value_Runs = Mpeg4_Sample_Table::Value_Runs;
+
+    uint32_t Table_Count_Read(size_t Entry_Size);
+    void Chunk_Offsets_Read();
+    void Chunk_Offsets64_Read();
+    void Sample_To_Chunk_Read();
+    void Sample_Sizes_Read();
+    void Sample_Sizes_Describe(const Value_Runs& Sizes);
+    uint64_t Pcm_Size_Correct(uint64_t Size) const;
+    void Time_To_Sample_Read();
+    void Sample_Durations_Describe(Value_Runs Durations);
+
+    // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
+
+    void Media_Data_Start();
+    void Samples_Map();
+    void Sample_Header_Read();
+    void Sample_Read();
+
+    void Movie_Extends_Start() { Fragments_Awaited = true; }
+    void Track_Extends_Read();
+    void Fragment_Start();
+    void Fragment_Track_Read();
+    void Fragment_Run_Read();
+    void Fragments_Describe();
+
+    struct Sample_Defaults
+    {
+        uint32_t Duration = 0;
+        uint32_t Size = 0;
+    };
+
+    Mpeg4_Sample_Map Sample_Map;
+    bool Samples_Mapped = false;
+    bool Fragments_Awaited = false; ///< the movie goes on in fragments, and the end of the file wasn't reached yet
+    std::map<uint32_t, Sample_Defaults> Track_Defaults;
+    uint64_t Fragment_Offset = 0;
+    uint64_t Fragment_Data_End = 0; ///< of the run read last, where the next one begins unless it says otherwise
+    uint64_t Fragment_Base = 0;
+    Track_Record* Fragment_Track = nullptr;
+    Sample_Defaults Fragment_Defaults;
+
+    // ---- Sample descriptions (File_Mpeg4_Sample_Descriptions.cpp)
+
+    void Sample_Entry_Read();
+    void Sample_Entry_Video();
+    void Sample_Entry_Audio();
+    void Sample_Entry_Text();
+    void Sample_Entry_TimeCode();
+    void TimeCode_Name_Read();
+    void Codec_Set(const Text_String& Code, bool Is_Described_Elsewhere);
+    void Wave_Codec_Set(uint16_t Tag);
+    void Picture_Size_Set(uint16_t Width, uint16_t Height);
+    void Video_Parser_Set(const Text_String& Code);
+    bool Atoms_Follow() const;
+
+    // ---- Codec configurations within them (File_Mpeg4_Codec_Configurations.cpp)
+
+    void Elementary_Stream_Read();
+    void Descriptors_Parse();
+    void Avc_Config_Read();
+    void Ac3_Config_Read();
+    void Bitrate_Read();
+    void Bitrate_Box_Read();
+    void Bitrates_Set(uint32_t Average, uint32_t Maximum);
+    void Clean_Aperture_Read();
+    void Pixel_Aspect_Read();
+    void H263_Config_Read();
+    void Amr_Config_Read();
+    void Encoder_Set(uint32_t Vendor, uint8_t Version);
+    void Codec_Format_Read();
+    void Wave_Format_Read();
+
+    // ---- Metadata (File_Mpeg4_Metadata.cpp)
+
+    void Meta_Start();
+    void Meta_Handler_Read();
+    void Meta_Key_Read();
+    void Meta_Item_Start() { Meta_Item_Name.clear(); }
+    void Meta_Name_Read();
+    void Meta_Data_Read();
+    bool Meta_Binary_Read(uint32_t Type, uint32_t Code);
+    Text_String Meta_Value_Read(uint32_t Type, uint32_t Code);
+    void Meta_Key_Value_Set(const Text_String& Key, const Text_String& Value);
+    void General_Field_Set(const Text_String& Name, const Text_String& Value);
+
+    uint32_t Meta_Handler = 0; ///< how the items are named
+    Text_String Meta_Item_Name;
+    std::vector<Text_String> Meta_Keys;
+
+    // ---- User data (File_Mpeg4_User_Data.cpp)
+
+    void Chapter_List_Read();
+    void Classification_Read();
+    void Keywords_Read();
+    void Rating_Read();
+    void Recording_Year_Read();
+    void User_Data_Text_Read();
+    Text_String Text_List_Read();
+    Text_String Text_Read(size_t Size);
+    Text_String Text_3gpp_Read(size_t Size);
+    static Text_String User_Field_Name(uint32_t Code);
+
+    // ---- Media in other files (File_Mpeg4_Data_References.cpp)
+
+    void Data_Reference_Alias_Read();
+    Text_String Alias_Name_Make(const Text_String& Folder, const Text_String& Name) const;
+    void Track_File_Merge(const Track_Record& Track);
+
+    // ---- Finish (File_Mpeg4_Finish.cpp)
+
+    void Track_Merge(const Track_Record& Track);
+    void Track_Stream_Merge(const Track_Record& Track);
+    void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
+    size_t Muxed_Stream_Create(Stream_Kind Kind);
+    void Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos);
+    void Resolution_Tidy(size_t Pos);
+    void Encoder_Vendor_Set();
+    void Bit_Rate_Tidy();
+    void Commercial_Name_Set();
+
+    uint64_t Referenced_Size = 0; ///< of the other files that hold media
+};

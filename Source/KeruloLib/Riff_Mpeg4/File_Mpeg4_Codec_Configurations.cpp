@@ -1,0 +1,169 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
+
+namespace
+{
+constexpr auto Replace = Field_Write::Replace;
+}
+
+void File_Mpeg4::Elementary_Stream_Read()
+{
+    const auto Version = Buffer_Read_Int8();
+    Buffer_Skip_Bytes(3); // flags
+    if (Span_Is_Healthy() && !Version)
+        Descriptors_Parse();
+}
+
+/// The rest of the element describes the current stream in the way of MPEG-4 systems.
+void File_Mpeg4::Descriptors_Parse()
+{
+    File_Mpeg4_Descriptors Parser;
+    Parser.Kind_Target = Kind_Current;
+    Parser.Es_Parser_Kept = true;
+    Subparser_Open(&Parser, Media_Size());
+    Subparser_Feed_Rest(&Parser);
+    Parser.Parse_Finish();
+    Subparser_Stream_Merge(&Parser, Kind_Current, 0, Pos_Current);
+    Resolution_Tidy(Pos_Current);
+    if (!Parser.Es_Parser)
+        return;
+    // It knows more of the stream than its codec's name does. Only DV is sure.
+    auto& Track = Track_Current();
+    if (!dynamic_cast<File_DvDif*>(Track.Parser.get()))
+        Track.Parser = std::move(Parser.Es_Parser);
+}
+
+void File_Mpeg4::Avc_Config_Read()
+{
+    if (Buffer_Read_Int8() == 1)
+        Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
+}
+
+/// The boxes of AC-3 and E-AC-3: the parser counts the channels.
+void File_Mpeg4::Ac3_Config_Read()
+{
+    auto* Parser = Track_Parser_Set(Parser_Make(u"Ac3"));
+    if (!Parser)
+        return;
+    Stream_Field_Set(Audio_Channel_s_, u"", Replace);
+    if (Stream_Field_Get(Audio_CodecID) != u"sac3")
+        Subparser_Feed_Rest(Parser);
+}
+
+void File_Mpeg4::Bitrate_Read()
+{
+    const auto Average = Buffer_Read_Int32BE();
+    Bitrates_Set(Average, Buffer_Read_Int32BE());
+}
+
+void File_Mpeg4::Bitrate_Box_Read()
+{
+    Buffer_Skip_Bytes(4); // buffer size
+    const auto Maximum = Buffer_Read_Int32BE();
+    Bitrates_Set(Buffer_Read_Int32BE(), Maximum);
+}
+
+void File_Mpeg4::Bitrates_Set(uint32_t Average, uint32_t Maximum)
+{
+    if (!Span_Is_Healthy())
+        return;
+    if (Average)
+        Field_Set(Generic_Field::BitRate, Average);
+    if (Maximum)
+        Field_Set(Generic_Field::BitRate_Maximum, Maximum);
+}
+
+void File_Mpeg4::Clean_Aperture_Read()
+{
+    const auto Width = Buffer_Read_Int32BE();
+    const auto Width_Divisor = Buffer_Read_Int32BE();
+    const auto Height = Buffer_Read_Int32BE();
+    const auto Height_Divisor = Buffer_Read_Int32BE();
+    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Video)
+        return;
+
+    Stream_Field_Erase(Pos_Current, Video_DisplayAspectRatio);
+    const auto Quotient_Set = [this](Field_Ref Field, uint32_t Value, uint32_t Divisor) {
+        if (Divisor)
+            Stream_Field_Set(
+                Field, Text_String::Number_Make(static_cast<float>(Value) / static_cast<float>(Divisor), 0), Replace);
+    };
+    Quotient_Set(Video_Width, Width, Width_Divisor);
+    Quotient_Set(Video_Height, Height, Height_Divisor);
+}
+
+void File_Mpeg4::Pixel_Aspect_Read()
+{
+    const auto Horizontal = Buffer_Read_Int32BE();
+    const auto Vertical = Buffer_Read_Int32BE();
+    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Video || !Horizontal || !Vertical)
+        return;
+    Stream_Field_Erase(Pos_Current, Video_DisplayAspectRatio);
+    Stream_Field_Set(Video_PixelAspectRatio, static_cast<double>(Horizontal) / Vertical, Replace);
+}
+
+// ---- 3GPP codecs
+
+void File_Mpeg4::H263_Config_Read()
+{
+    const auto Vendor = Buffer_Read_Int32BE();
+    const auto Version = Buffer_Read_Int8();
+    const auto Level = Buffer_Read_Int8();
+    const auto Profile = Buffer_Read_Int8();
+    if (!Span_Is_Healthy())
+        return;
+    const auto Name = Profile ? Text_String::Number_Make(Profile) : Text_String(u"BaseLine");
+    Field_Set(Generic_Field::Format_Profile, Name + u"@" + Text_String::Number_Make(Level / 10.0f, 1));
+    Encoder_Set(Vendor, Version);
+}
+
+void File_Mpeg4::Amr_Config_Read()
+{
+    const auto Vendor = Buffer_Read_Int32BE();
+    const auto Version = Buffer_Read_Int8();
+    if (Span_Is_Healthy())
+        Encoder_Set(Vendor, Version);
+}
+
+void File_Mpeg4::Encoder_Set(uint32_t Vendor, uint8_t Version)
+{
+    const auto Name = Codec_Vendor_Name(Vendor);
+    const auto Number = Text_String::Number_Make(Version);
+    Field_Set(u"Encoded_Library/Name", Name);
+    Field_Set(u"Encoded_Library/Version", Number);
+    Field_Set(u"Encoded_Library", Name + u" " + Number);
+    Field_Set(u"Encoded_Library/String", Version ? Text_String(Name + u" Revision " + Number) : Name, Replace);
+}
+
+// ---- Sound of QuickTime that describes itself in the way of another format
+
+void File_Mpeg4::Codec_Format_Read()
+{
+    const auto Value = Buffer_Read_Int32BE();
+    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Audio)
+        return;
+    const auto Code = Text_String::FourCC_Make(Value);
+    if (Code.starts_with(u"ms"))
+        Wave_Codec_Set(static_cast<uint16_t>(Value));
+    else
+        Codec_Set(Code, Code == u"mp4a");
+}
+
+/// The header of a WAVE file, for the codecs whose name is "ms" and a format tag.
+void File_Mpeg4::Wave_Format_Read()
+{
+    if (Span_Code >> 16 != (Element_Code("ms  ").Value >> 16) || Kind_Current != Stream_Kind::Audio)
+        return;
+    Buffer_Skip_Bytes(2); // format tag
+    const auto Channels = Buffer_Read_Int16LE();
+    const auto Sampling_Rate = Buffer_Read_Int32LE();
+    const auto Bytes_Per_Second = Buffer_Read_Int32LE();
+    if (!Span_Is_Healthy())
+        return;
+    Stream_Field_Set(Audio_Channel_s_, Channels == 5 ? 6 : Channels, Replace);
+    Stream_Field_Set(Audio_SamplingRate, Sampling_Rate, Replace);
+    Stream_Field_Set(Audio_BitRate_Nominal, uint64_t{Bytes_Per_Second} * 8, Replace);
+}

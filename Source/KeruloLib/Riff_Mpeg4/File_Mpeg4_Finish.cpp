@@ -1,0 +1,189 @@
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
+
+namespace
+{
+constexpr auto Replace = Field_Write::Replace;
+
+Text_String Muxed_Text(size_t Video_Pos)
+{
+    return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
+}
+}
+
+void File_Mpeg4::Streams_Conclude()
+{
+    if (Header_Inflated)
+        return; // the tracks go on in the parser of the file
+    for (const auto& [Id, Track] : Tracks)
+    {
+        if (Track.Parser)
+            Track_Merge(Track);
+        if (!Track.File_Name.empty())
+            Track_File_Merge(Track);
+    }
+    Tracks.clear();
+
+    Encoder_Vendor_Set();
+    if (Referenced_Size)
+        Stream_Field_Set(General_FileSize, Input_Size + Referenced_Size, Replace);
+    if (!Stream_Count_Query(Stream_Kind::Video) && !Stream_Count_Query(Stream_Kind::Image) &&
+        Stream_Count_Query(Stream_Kind::Audio))
+        Stream_Field_Set(General_InternetMediaType, u"audio/mp4", Replace);
+    if (Stream_Count_Query(Stream_Kind::Video) == 1)
+    {
+        Streams_Complete_Pass(); // the names go by the bit rate
+        Bit_Rate_Tidy();
+        Commercial_Name_Set();
+    }
+}
+
+void File_Mpeg4::Track_Merge(const Track_Record& Track)
+{
+    Track.Parser->Parse_Finish();
+    if (Track.Target.Kind != Stream_Kind::General)
+    {
+        Track_Stream_Merge(Track);
+        return;
+    }
+    // A timecode that no track refers to is that of all tracks.
+    for (const auto& [Id, Other] : Tracks)
+        if (Other.Stream.Kind != Stream_Kind::General)
+            Subparser_Stream_Merge(Track.Parser.get(), Other.Stream.Kind, 0, Other.Stream.Pos);
+}
+
+void File_Mpeg4::Track_Stream_Merge(const Track_Record& Track)
+{
+    auto* Parser = Track.Parser.get();
+    const auto [Kind, Pos] = Track.Target;
+    const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
+    Subparser_Stream_Merge(Parser, Kind, 0, Pos);
+    if (Kind == Stream_Kind::Audio)
+        Resolution_Tidy(Pos);
+    if (Kind != Stream_Kind::Video)
+        return;
+
+    if (!Delay.empty() && Delay != Stream_Field_Get(Pos, Video_Delay))
+        Delay_Keep(Pos, Delay);
+    if (Stream_Field_Get(Pos, Menu_Format) == u"TimeCode")
+    {
+        // Those of its one sample.
+        Stream_Field_Erase(Pos, Menu_Duration);
+        Stream_Field_Erase_Named(Stream_Kind::Menu, Pos, u"StreamSize");
+    }
+    for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Child_Pos = 0; Child_Pos < Parser->Stream_Count_Query(Muxed); Child_Pos++)
+        {
+            const auto Muxed_Pos = Muxed_Stream_Create(Muxed);
+            Subparser_Stream_Merge(Parser, Muxed, Child_Pos, Muxed_Pos);
+            Muxed_Stream_Describe(Muxed, Muxed_Pos, Pos);
+        }
+}
+
+/// A timecode found later is that of the recording: the delay known before stays as the original one, and the streams
+/// within the video follow.
+void File_Mpeg4::Delay_Keep(size_t Video_Pos, const Text_String& Delay)
+{
+    Stream_Field_Set(Video_Pos, Video_Delay_Original, Delay);
+    const auto Current_Delay = Stream_Field_Get(Video_Pos, Video_Delay);
+    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
+            if (Stream_Field_Get_Named(Kind, Pos, u"MuxingMode_MoreInfo") == Muxed_Text(Video_Pos))
+                Stream_Field_Set_Named(Kind, Pos, u"Delay", Current_Delay, Replace);
+}
+
+size_t File_Mpeg4::Muxed_Stream_Create(Stream_Kind Kind)
+{
+    Stream_Create(Stream_Kind::None);
+    return Stream_Create(Kind);
+}
+
+/// A stream that was found within a Video stream.
+void File_Mpeg4::Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos)
+{
+    const auto Get = [&](std::u16string_view Name) { return Stream_Field_Get_Named(Kind, Pos, Name); };
+    const auto Video_Get = [&](std::u16string_view Name) {
+        return Stream_Field_Get_Named(Stream_Kind::Video, Video_Pos, Name);
+    };
+    const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
+        if (!Value.empty())
+            Stream_Field_Set_Named(Kind, Pos, Name, Value, Replace);
+    };
+
+    const auto Format = Video_Get(u"Format");
+    const auto Mode = Get(u"MuxingMode");
+    Set(u"MuxingMode", Mode.empty() ? Format : Text_String(Format + u" / " + Mode));
+    Set(u"MuxingMode_MoreInfo", Muxed_Text(Video_Pos));
+    Set(u"Duration", Video_Get(u"Duration"));
+    Set(u"StreamSize", u"0"); // counted with the video
+    Set(u"ID", Video_Get(u"ID") + u"-" + Get(u"ID"));
+    Set(u"Source", Video_Get(u"Source"));
+    Set(u"Source_Info", Video_Get(u"Source_Info"));
+}
+
+/// Compressed audio has no resolution, whatever the container says.
+void File_Mpeg4::Resolution_Tidy(size_t Pos)
+{
+    const auto& Format = Stream_Field_Get(Pos, Audio_Format);
+    if (Format == u"AAC" || Format == u"MPEG Audio" || Format == u"Vorbis")
+        Stream_Field_Erase(Pos, Audio_Resolution);
+}
+
+void File_Mpeg4::Encoder_Vendor_Set()
+{
+    if (!Encoder_Vendor || Encoder_Vendor == UINT32_MAX)
+        return;
+    const auto Name = Handler_Vendor_Name(Encoder_Vendor);
+    Stream_Field_Set(
+        General_Encoded_Library, Encoder_Version.empty() ? Name : Text_String(Name + u" " + Encoder_Version));
+    Stream_Field_Set(General_Encoded_Library_Name, Name);
+    if (!Encoder_Version.empty())
+        Stream_Field_Set(General_Encoded_Library_Version, Encoder_Version);
+}
+
+/// DVCPRO HD fills up to its constant rate.
+void File_Mpeg4::Bit_Rate_Tidy()
+{
+    const auto Maximum = Stream_Field_Get(0, Video_BitRate_Maximum).UInt32_Parse();
+    if (Stream_Field_Get(0, Video_Format) != u"DV" || Stream_Field_Get(0, Video_Format_Commercial) != u"DVCPRO HD" ||
+        !Maximum || Stream_Field_Get(0, Video_BitRate).UInt32_Parse() < Maximum)
+        return;
+    Stream_Field_Erase(0, Video_BitRate_Maximum);
+    Stream_Field_Set(0, Video_BitRate, Maximum, Replace);
+    Stream_Field_Set(0, Video_BitRate_Mode, u"CBR", Replace);
+}
+
+void File_Mpeg4::Commercial_Name_Set()
+{
+    if (const auto Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny); !Name.empty())
+    {
+        Stream_Field_Set(General_Format_Commercial_IfAny, Name);
+        Stream_Field_Set(General_Format_Commercial, Stream_Field_Get(0, General_Format) + u" " + Name);
+        return;
+    }
+
+    constexpr struct
+    {
+        std::u16string_view Colorimetry;
+        std::u16string_view Bit_Rate;
+        std::u16string_view Name;
+    } Xdcam_Ex[] = {
+        {u"4:2:0", u"18000000", u"XDCAM EX 18"},
+        {u"4:2:0", u"25000000", u"XDCAM EX 25"},
+        {u"4:2:0", u"35000000", u"XDCAM EX 35"},
+        {u"4:2:2", u"50000000", u"XDCAM EX422"},
+    };
+    if (Stream_Field_Get(0, Video_Format) != u"MPEG Video" || Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1")
+        return;
+    for (const auto& Row : Xdcam_Ex)
+    {
+        const bool Is_Nominal =
+            Row.Colorimetry == u"4:2:2" && Stream_Field_Get(0, Video_BitRate_Nominal) == Row.Bit_Rate;
+        if (Stream_Field_Get(0, Video_Colorimetry) != Row.Colorimetry ||
+            (Stream_Field_Get(0, Video_BitRate) != Row.Bit_Rate && !Is_Nominal))
+            continue;
+        Stream_Field_Set(General_Format_Commercial_IfAny, Row.Name);
+        Stream_Field_Set(0, Video_Format_Commercial_IfAny, Row.Name);
+        return;
+    }
+}

@@ -1,0 +1,220 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+
+#include <utility>
+
+namespace
+{
+/// The runs of samples whose duration isn't the track's usual one, which is that of most samples. Of two that are
+/// equally usual it is the later one.
+std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& Durations)
+{
+    std::map<uint32_t, uint64_t> Counts;
+    uint32_t Usual = 0;
+    uint64_t Usual_Count = 0;
+    for (const auto& [Count, Duration] : Durations)
+    {
+        const auto Duration_Count = Counts[Duration] += Count;
+        if (Duration_Count >= Usual_Count)
+        {
+            Usual = Duration;
+            Usual_Count = Duration_Count;
+        }
+    }
+
+    std::vector<Stts_Range> Ranges;
+    uint64_t First = 0;
+    for (const auto& [Count, Duration] : Durations)
+    {
+        if (Duration != Usual)
+            Ranges.push_back({First, First + Count, Duration});
+        First += Count;
+    }
+    return Ranges;
+}
+}
+
+// ---- Media data
+
+/// While the headers aren't complete the media data is passed over; see Saved_Position_Wanted.
+void File_Mpeg4::Media_Data_Start()
+{
+    Format_Accept(u"QuickTime");
+    const bool Is_Too_Early = Tracks.empty() || Fragments_Awaited;
+    if (Is_Too_Early || Header_Inflated)
+    {
+        if (!Samples_Mapped)
+            Span_Stack_Save();
+        Span_Skip();
+        return;
+    }
+
+    Samples_Map();
+    const auto* Next = Sample_Map.Next();
+    if (!Next || Next->Offset >= Span_End_At(Span_Level))
+        Span_Skip();
+    else if (Next->Offset < Span_Position())
+        Parse_Jump(Next->Offset);
+}
+
+/// At the end of the file: whether to go through it again, because samples were passed over.
+bool File_Mpeg4::Saved_Position_Wanted()
+{
+    if (std::exchange(Fragments_Awaited, false))
+        Fragments_Describe();
+    const bool Is_Wanted = !Samples_Mapped && std::ranges::any_of(Tracks, [](const auto& Track) {
+        return Track.second.Parser && Track.second.File_Name.empty();
+    });
+    if (Is_Wanted)
+        Parse_Jump(0);
+    return Is_Wanted;
+}
+
+/// Once all headers were read: the tables of the tracks become the map of the samples to read.
+void File_Mpeg4::Samples_Map()
+{
+    if (std::exchange(Samples_Mapped, true))
+        return;
+    for (auto& [Id, Track] : Tracks)
+    {
+        auto Table = std::exchange(Track.Samples, {});
+        if (!Track.Parser || !Track.File_Name.empty())
+            continue;
+        if (auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get()))
+            Dv->Stts_Ranges = Duration_Changes(Table.Durations);
+        Sample_Map.Track_Add(Id, std::move(Table));
+    }
+    Sample_Map.Begin(Input_Size);
+}
+
+/// Within the media data an element is a sample, or what lies between two of them.
+void File_Mpeg4::Sample_Header_Read()
+{
+    const auto Position = Span_Position();
+    while (Sample_Map.Next() && Sample_Map.Next()->Offset < Position)
+        Sample_Map.Advance(); // too large to be kept, or out of reach
+    const auto* Next = Sample_Map.Next();
+    const bool Is_Sample = Next && Next->Offset == Position;
+    Span_Code_Set(Is_Sample ? Next->Track : Sample_Gap);
+    Span_Length_Set(Is_Sample ? Next->Size : Next ? Next->Offset - Position : Unknown);
+}
+
+void File_Mpeg4::Sample_Read()
+{
+    const auto [Offset, Size, Id, Number] = *Sample_Map.Next();
+    Sample_Map.Advance();
+    Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
+    auto* Parser = Tracks[Id].Parser.get();
+    if (auto* Dv = dynamic_cast<File_DvDif*>(Parser))
+        Dv->Sample_Number = Number;
+    Subparser_Feed_Rest(Parser);
+    if (Parser->Is_Finished())
+        Sample_Map.Track_Drop(Id);
+
+    const auto* Next = Sample_Map.Next();
+    if (Next && Next->Offset < Span_Position())
+        Parse_Jump(Next->Offset);
+}
+
+// ---- Movie fragments, which add samples to the tables of the tracks
+
+void File_Mpeg4::Track_Extends_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    const auto Id = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(4); // sample description
+    const auto Duration = Buffer_Read_Int32BE();
+    const auto Size = Buffer_Read_Int32BE();
+    if (Span_Is_Healthy())
+        Track_Defaults[Id] = {Duration, Size};
+}
+
+void File_Mpeg4::Fragment_Start()
+{
+    if (!Fragments_Awaited)
+        Span_Skip(); // the second time
+    Fragment_Offset = Fragment_Data_End = Span_Position() - Span_Header_Size;
+}
+
+void File_Mpeg4::Fragment_Track_Read()
+{
+    Buffer_Skip_Bytes(1); // version
+    const auto Flags = Buffer_Read_Int24BE();
+    const auto Id = Buffer_Read_Int32BE();
+    auto Defaults = Track_Defaults[Id];
+    auto Base = Flags & 0x020000 ? Fragment_Offset : Fragment_Data_End;
+    if (Flags & 0x01)
+        Base = Buffer_Read_Int64BE();
+    if (Flags & 0x02)
+        Buffer_Skip_Bytes(4); // sample description
+    if (Flags & 0x08)
+        Defaults.Duration = Buffer_Read_Int32BE();
+    if (Flags & 0x10)
+        Defaults.Size = Buffer_Read_Int32BE();
+
+    const auto Track = Tracks.find(Id);
+    Fragment_Track = Span_Is_Healthy() && Track != Tracks.end() ? &Track->second : nullptr;
+    Fragment_Base = Fragment_Data_End = Base;
+    Fragment_Defaults = Defaults;
+}
+
+void File_Mpeg4::Fragment_Run_Read()
+{
+    Buffer_Skip_Bytes(1); // version
+    const auto Flags = Buffer_Read_Int24BE();
+    auto Count = Buffer_Read_Int32BE();
+    auto Offset = Fragment_Data_End;
+    if (Flags & 0x01)
+        Offset = Fragment_Base + static_cast<uint64_t>(static_cast<int32_t>(Buffer_Read_Int32BE()));
+    if (Flags & 0x04)
+        Buffer_Skip_Bytes(4); // flags of the first sample
+    if (!Span_Is_Healthy() || !Fragment_Track || !Count)
+        return;
+
+    const bool Has_Durations = Flags & 0x100;
+    const bool Has_Sizes = Flags & 0x200;
+    const size_t Rest_Size = (Flags & 0x400 ? 4 : 0) + (Flags & 0x800 ? 4 : 0); // flags, composition time
+    const size_t Entry_Size = 4 * Has_Durations + 4 * Has_Sizes + Rest_Size;
+    auto& Table = Fragment_Track->Samples;
+    uint64_t Size = 0;
+    const auto Samples_Add = [&](uint32_t Samples, uint32_t Sample_Duration, uint32_t Sample_Size) {
+        Mpeg4_Sample_Table::Value_Add(Table.Durations, Samples, Sample_Duration);
+        Mpeg4_Sample_Table::Value_Add(Table.Sizes, Samples, Sample_Size);
+        Size += uint64_t{Samples} * Sample_Size;
+    };
+    if (Entry_Size)
+        Count = static_cast<uint32_t>(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
+    else
+        Samples_Add(Count, Fragment_Defaults.Duration, Fragment_Defaults.Size);
+    for (uint32_t Index = 0; Entry_Size && Index < Count; Index++)
+    {
+        const auto Duration = Has_Durations ? Buffer_Read_Int32BE() : Fragment_Defaults.Duration;
+        Samples_Add(1, Duration, Has_Sizes ? Buffer_Read_Int32BE() : Fragment_Defaults.Size);
+        Buffer_Skip_Bytes(Rest_Size);
+    }
+
+    Table.Chunk_Offsets.push_back(Offset);
+    Table.Chunk_Runs.push_back({static_cast<uint32_t>(Table.Chunk_Offsets.size()), Count});
+    Fragment_Data_End = Offset + Size;
+}
+
+/// The header of a fragmented movie knows neither how long it is nor how large.
+void File_Mpeg4::Fragments_Describe()
+{
+    for (const auto& [Id, Track] : Tracks)
+    {
+        const auto Duration = Mpeg4_Sample_Table::Range_Of(Track.Samples.Durations).Total;
+        if (!Duration || !Track.TimeScale || Track.Stream.Kind == Stream_Kind::None)
+            continue;
+        Kind_Current = Track.Stream.Kind;
+        Pos_Current = Track.Stream.Pos;
+        Media_TimeScale = Track.TimeScale;
+        const auto Milliseconds = static_cast<double>(Duration) * 1000 / Track.TimeScale;
+        Media_Duration_Ms = Milliseconds < UINT32_MAX ? static_cast<uint32_t>(Milliseconds) : 0;
+        if (Media_Duration_Ms)
+            Field_Set(Generic_Field::Duration, Media_Duration_Ms, Field_Write::Replace);
+        if (Kind_Current == Stream_Kind::Video)
+            Sample_Durations_Describe(Track.Samples.Durations);
+        Sample_Sizes_Describe(Track.Samples.Sizes);
+    }
+}

@@ -1,0 +1,145 @@
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+
+namespace
+{
+/// With a parse speed below 1 the beginning of the tables is enough.
+size_t Entries_Limit()
+{
+    return Library_Settings::Get().ParseSpeed_Read() == 1 ? SIZE_MAX : 300;
+}
+}
+
+/// Reads how many entries a table has, or what the atom has room for when that is less.
+uint32_t File_Mpeg4::Table_Count_Read(size_t Entry_Size)
+{
+    const auto Count = Buffer_Read_Int32BE();
+    return static_cast<uint32_t>(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
+}
+
+void File_Mpeg4::Chunk_Offsets_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    const auto Count = std::min<size_t>(Table_Count_Read(4), Entries_Limit());
+    auto& Offsets = Track_Current().Samples.Chunk_Offsets;
+    for (size_t Index = 0; Index < Count; Index++)
+        Offsets.push_back(Buffer_Read_Int32BE());
+}
+
+void File_Mpeg4::Chunk_Offsets64_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    const auto Count = std::min<size_t>(Table_Count_Read(8), Entries_Limit());
+    auto& Offsets = Track_Current().Samples.Chunk_Offsets;
+    for (size_t Index = 0; Index < Count; Index++)
+        Offsets.push_back(Buffer_Read_Int64BE());
+}
+
+void File_Mpeg4::Sample_To_Chunk_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    const auto Count = std::min<size_t>(Table_Count_Read(12), Entries_Limit());
+    auto& Runs = Track_Current().Samples.Chunk_Runs;
+    for (size_t Index = 0; Index < Count; Index++)
+    {
+        const auto First_Chunk = Buffer_Read_Int32BE();
+        Runs.push_back({First_Chunk, Buffer_Read_Int32BE()});
+        Buffer_Skip_Bytes(4); // sample description
+    }
+}
+
+void File_Mpeg4::Sample_Sizes_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    const auto Size = Buffer_Read_Int32BE();
+    auto& Sizes = Track_Current().Samples.Sizes;
+    if (Size)
+        Mpeg4_Sample_Table::Value_Add(Sizes, Buffer_Read_Int32BE(), Size);
+    else
+        for (auto Count = Table_Count_Read(4); Count; Count--)
+            Mpeg4_Sample_Table::Value_Add(Sizes, 1, Buffer_Read_Int32BE());
+    if (Span_Is_Healthy())
+        Sample_Sizes_Describe(Sizes);
+}
+
+/// What the sizes of all samples tell of the current stream.
+void File_Mpeg4::Sample_Sizes_Describe(const Value_Runs& Sizes)
+{
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Sizes);
+    if (Range.Count > 1 && Field_Get(Generic_Field::BitRate_Mode).empty())
+        Field_Set(Generic_Field::BitRate_Mode, Range.Largest > Range.Smallest * 1.0099999999999998 ? u"VBR" : u"CBR");
+    if (Range.Total)
+        Field_Set(Generic_Field::StreamSize, Pcm_Size_Correct(Range.Total), Field_Write::Replace);
+}
+
+/// Tables of uncompressed audio may count the bytes of one channel, or something else, as the sample: the duration
+/// tells by how much the size is too small.
+uint64_t File_Mpeg4::Pcm_Size_Correct(uint64_t Size) const
+{
+    if (Kind_Current != Stream_Kind::Audio)
+        return Size;
+    const auto& Codec = Field_Get(Generic_Field::CodecID);
+    if (Codec != u"raw " && !Library_Settings::Get().Codec_Table_Lookup(Codec, 4).starts_with(u"PCM"))
+        return Size;
+
+    const auto Number = [this](Field_Ref Field) { return Stream_Field_Get(Field).UInt32_Parse(); };
+    const auto Expected = double{1} * Number(Audio_Channel_s_) * Number(Audio_SamplingRate) * Number(Audio_Resolution) *
+                          Number(Audio_Duration) / 8 / 1000;
+    for (uint64_t Factor = 1; Factor <= 32; Factor++)
+    {
+        const auto Corrected = static_cast<double>(Size) * static_cast<double>(Factor);
+        if (Corrected > Expected * 0.995 && Corrected < Expected * 1.005)
+            return Size * Factor;
+    }
+    return Size;
+}
+
+void File_Mpeg4::Time_To_Sample_Read()
+{
+    Buffer_Skip_Bytes(4); // version and flags
+    auto& Durations = Track_Current().Samples.Durations;
+    for (auto Count = Table_Count_Read(8); Count; Count--)
+    {
+        const auto Samples = Buffer_Read_Int32BE();
+        Mpeg4_Sample_Table::Value_Add(Durations, Samples, Buffer_Read_Int32BE());
+    }
+    if (Span_Is_Healthy() && Kind_Current == Stream_Kind::Video)
+        Sample_Durations_Describe(Durations);
+}
+
+/// What the durations of all samples tell of the current Video stream.
+void File_Mpeg4::Sample_Durations_Describe(Value_Runs Durations)
+{
+    constexpr auto Replace = Field_Write::Replace;
+    const auto TimeScale = static_cast<float>(Media_TimeScale);
+    const auto Count = Mpeg4_Sample_Table::Range_Of(Durations).Count;
+    Stream_Field_Set(Video_FrameCount, Count, Replace);
+    if (!Media_TimeScale)
+        return;
+
+    // The last frame alone may stay longer, or not as long: the rate is still constant.
+    if (Durations.size() == 2 && Durations[1].Count == 1)
+    {
+        if (Durations[1].Value > Durations[0].Value)
+            Stream_Field_Erase(Pos_Current, Video_Duration);
+        const auto Difference = static_cast<float>(Durations[1].Value) - static_cast<float>(Durations[0].Value);
+        Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference * 1000 / TimeScale, 0), Replace);
+        Durations.pop_back();
+    }
+
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
+    if (!Range.Smallest || !Range.Largest)
+        return;
+    const auto Slowest = TimeScale / static_cast<float>(Range.Largest);
+    if (Range.Smallest == Range.Largest)
+    {
+        Stream_Field_Set(Video_FrameRate, Slowest, Replace);
+        Stream_Field_Set(Video_FrameRate_Mode, u"CFR", Replace);
+        return;
+    }
+    Stream_Field_Set(Video_FrameRate_Minimum, Slowest, Replace);
+    Stream_Field_Set(Video_FrameRate_Maximum, TimeScale / static_cast<float>(Range.Smallest), Replace);
+    if (Media_Duration_Ms)
+        Stream_Field_Set(
+            Video_FrameRate, static_cast<float>(Count) / static_cast<float>(Media_Duration_Ms) * 1000, Replace);
+    Stream_Field_Set(Video_FrameRate_Mode, u"VFR", Replace);
+}

@@ -1,0 +1,196 @@
+#pragma once
+
+#include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Riff_Mpeg4/Ancillary_Payload.h"
+
+#include <map>
+
+/// A stream of an AVI or WAVE file.
+struct Riff_Stream_Record
+{
+    std::unique_ptr<File__Analyze> Parser; ///< null when the library can't read the stream's data
+    bool Searching_Payload = false;        ///< the parser wants more of the stream's data
+    bool Chunks_Aligned = true;            ///< the parser consumed every chunk whole
+
+    Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
+    size_t Pos = 0;
+
+    // From the stream's header and format.
+    uint32_t Stream_Type = 0;
+    uint32_t Compression = 0;
+    uint32_t Rate = 0;
+    uint32_t Start = 0;
+    uint32_t Avg_Bytes_Per_Sec = 0;
+    float Frame_Rate = 0;
+    uint64_t Duration = 0; ///< in milliseconds
+    int Width = 0;
+    int Height = 0;
+
+    // Chunks met in the movie data, and chunks listed by the indexes.
+    uint64_t Packet_Count = 0;
+    uint64_t Packet_Size = 0;
+    uint64_t Index_Count = 0;
+    uint64_t Index_Size = 0;
+    uint64_t Index_First = UINT64_MAX; ///< lowest offset, and another one further on, to see how streams interleave
+    uint64_t Index_Later = UINT64_MAX;
+    uint64_t Preload_Size = 0; ///< bytes that stand before the first chunk of stream 0
+};
+
+/// The formats made of RIFF chunks and their relatives: AVI with its OpenDML extension, WAVE, RF64 and Wave64, AIFF,
+/// standard MIDI files, SMV and rarer forms.
+///
+/// An AVI is read once, in file order: a capture that was interrupted or cut short has no index, or a partial one, and
+/// still every chunk is seen exactly once. The indexes only count. When no parser wants more data the rest of the movie
+/// data is passed over, from one index chunk to the next.
+class File_Riff : public File__Analyze
+{
+public:
+    File_Riff();
+    ~File_Riff() override;
+
+    // Where the packets of an ancillary data track go; set by the container of such a track.
+    Ancillary_Payload_Queue* Ancillary_Cdp_Target = nullptr;    ///< caption distribution packets
+    Ancillary_Payload_Queue* Ancillary_AfdBar_Target = nullptr; ///< active format description and bar data
+
+protected:
+    void Span_Header_Read() override;
+    void Span_Data_Read() override;
+    void Streams_Conclude() override;
+
+private:
+    using Row = Element_Table<File_Riff>::Row;
+    static const std::vector<Row> Info_Rows;
+    static const std::vector<Row> Movi_Rows;
+    static const std::vector<Row> Aiff_Rows;
+    static const Element_Table<File_Riff> Chunks;
+
+    // ---- Chunk headers and forms (File_Riff.cpp)
+
+    bool Header_Is_Special();
+    void Header_Wave64_Read(uint32_t Code);
+    void Header_Form_Read(uint32_t& Code, uint64_t& Size);
+    void Header_Set(uint32_t Code, uint64_t Header_Size, uint64_t Size, uint64_t Padding);
+    /// Of the current chunk: from the next byte to read to the end, without padding.
+    uint64_t Payload_Left() const;
+    void Form_Read();
+
+    bool Big_Endian = false;
+    bool Wave64 = false;
+    bool Rf64 = false;
+    uint64_t Payload_Size = 0; ///< as the chunk's header says
+    uint64_t Payload_End = 0;  ///< offset in the input
+
+    // ---- Header of an AVI (File_Riff_Avi.cpp)
+
+    void Avih_Read();
+    void Dmlh_Read();
+    void Stream_List_Read();
+    void Stream_Header_Read();
+    void Stream_Format_Dispatch();
+    void Stream_Format_DvInterleaved();
+    void Stream_Format_Video();
+    void Stream_Format_Midi();
+    void Stream_Format_Text();
+    void Stream_Name_Read();
+    void Video_Parser_Make(const Text_String& Format);
+    /// The parser gets the stream's data from now on; it may be null.
+    void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
+    Riff_Stream_Record& Stream_Current() { return Stream_Records[Stream_Id]; }
+
+    /// By the two characters that begin the codes of a stream's chunks, in the upper half of the key.
+    std::map<uint32_t, Riff_Stream_Record> Stream_Records;
+    uint32_t Stream_Id = 0; ///< of the stream whose header is being read
+    double Avih_Frame_Rate = 0;
+    uint32_t Avih_Total_Frames = 0;
+    uint32_t Dmlh_Total_Frames = 0;
+
+    // ---- Movie data and indexes (File_Riff_Avi_Movie.cpp)
+
+    void Avix_Form_Read();
+    void Rec_List_Read() { Has_Rec_Lists = true; }
+    void Avi_Chunk_Read();
+    void Movi_Chunk_Read();
+    void Movi_Chunk_Feed();
+    void Movi_Text_Header_Skip();
+    void Movi_Need_Check(Riff_Stream_Record& Stream);
+    void Movi_Navigate();
+    bool Movi_Chunk_Seek();
+    bool Movi_Code_Is_Known(uint32_t Code) const;
+    Riff_Stream_Record* Stream_Find(uint64_t Code);
+    void Idx1_Read();
+    void Indx_Read();
+    void Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id);
+    void Indx_Super_Read(uint32_t Entries);
+
+    Riff_Stream_Record* Movi_Stream = nullptr; ///< whose chunk is being read, piece by piece
+    bool Movi_Damaged = false;                 ///< searching for the next chunk
+    bool Has_Rec_Lists = false;
+    bool Has_Standard_Index = false;
+    std::set<uint64_t> Super_Index_Positions; ///< offsets of standard indexes
+
+    // ---- Audio formats, WAVE and Wave64 (File_Riff_Wave.cpp)
+
+    void Stream_Format_Audio();
+    void Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos);
+    void Audio_Extension_Read(const Text_String& Codec, const Text_String& Format, size_t Pos);
+    void Audio_Vorbis_Headers_Read(size_t Pos);
+    void Audio_Vorbis_Stream_Read(size_t Pos);
+    void Wave_Fmt_Read();
+    void Wave_Data_Read();
+    void Wave_Rate_Check(uint64_t Size);
+    void Fact_Read();
+    void Ds64_Read();
+    void Bext_Read();
+    /// Describes a stream by what a parser of its own finds in the rest of the chunk.
+    void Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Kind, size_t Pos);
+
+    uint64_t Ds64_Data_Size = Unknown;
+    uint64_t Bext_Time_Reference = Unknown; ///< in samples
+
+    // ---- Tags (File_Riff_Tags.cpp)
+
+    void Info_Tag_Read();
+    void Gmet_Read();
+    void Exif_Item_Read();
+    void Goog_Form_Read();
+    void Info_Id3_Read();
+    void Id3v2_Chunk_Read();
+    void Avi_Junk_Read();
+    void W3di_Read();
+    void General_Field_Add(std::u16string_view Name, const Text_String& Value);
+
+    // ---- AIFF and the other forms (File_Riff_Other.cpp)
+
+    void Aiff_Form_Read();
+    void Aiff_Comm_Read();
+    void Aiff_Comt_Read();
+    void Aiff_Ssnd_Read();
+    void Aiff_Text_Read();
+    void Cmp4_Form_Read();
+    void Cadp_Form_Read();
+    void Cmjp_Form_Read();
+    void Menu_Form_Read();
+    void Midi_Header_Read();
+    void Midi_Track_Read();
+    void Rmp3_Data_Read();
+    void Qlcm_Fmt_Read();
+    void Smv_Header_Read();
+    void Smv_Block_Read();
+    void Rcrd_Form_Read();
+    void Ancillary_Packet_Read();
+
+    uint32_t Smv_Block_Size = 0; ///< not 0: the file goes on in blocks of this size, without headers
+    uint32_t Smv_Block_Count = 0;
+
+    // ---- The end (File_Riff_Conclude.cpp)
+
+    void Parser_Conclude(uint32_t Id, Riff_Stream_Record& Stream);
+    void Video_Conclude(Riff_Stream_Record& Stream);
+    void Audio_Conclude(Riff_Stream_Record& Stream);
+    void Dv_Audio_Conclude(Riff_Stream_Record& Stream);
+    bool Is_Cut_Short() const;
+    void Duration_Conclude(const Riff_Stream_Record& Stream);
+    uint64_t Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const;
+    void Interleave_Conclude(const Riff_Stream_Record& Stream);
+    void Commercial_Name_Conclude();
+};

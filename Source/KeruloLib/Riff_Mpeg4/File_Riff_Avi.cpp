@@ -1,0 +1,272 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint64_t Type_Auds = Element_Code("auds").Value;
+constexpr uint64_t Type_Iavs = Element_Code("iavs").Value;
+constexpr uint64_t Type_Mids = Element_Code("mids").Value;
+constexpr uint64_t Type_Txts = Element_Code("txts").Value;
+constexpr uint64_t Type_Vids = Element_Code("vids").Value;
+
+constexpr size_t Streams_Maximum = 100; ///< two digits number them
+constexpr size_t Bitmap_Header_Size = 40;
+constexpr size_t Dv_Information_Size = 32;
+
+/// The compression of a bitmap header is a number or four characters.
+Text_String Compression_Text(uint32_t Compression)
+{
+    if (!(Compression & 0x00FFFFFF) && Compression >> 24 < 4)
+        return u"0x0000000" + Text_String::Number_Make(Compression >> 24);
+    for (int Shift = 0; Shift < 32; Shift += 8)
+        if ((Compression >> Shift & 0xFF) < 0x20 || (Compression >> Shift & 0xFF) > 0x7E)
+            return {};
+    return Text_String::FourCC_Make(Compression);
+}
+
+const Text_String& Video_Codec_Cell(const Text_String& Codec, size_t Column)
+{
+    return Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, Codec, Column);
+}
+
+/// Bits of a colour component, from the bits of a pixel; 0 when they don't tell.
+unsigned Component_Bits(const Text_String& Codec, unsigned Pixel_Bits)
+{
+    const auto& Format = Video_Codec_Cell(Codec, 1);
+    const auto& Colours = Video_Codec_Cell(Codec, 7);
+    if (Codec == u"DIV3" || (Codec == u"tscc" && Pixel_Bits == 32))
+        return 8;
+    if (Codec == u"DXSB")
+        return Pixel_Bits;
+    if (Colours.find(u"RGBA") != Text_None)
+        return Pixel_Bits / 4;
+    if (Colours.find(u"RGB") != Text_None)
+        return Pixel_Bits > 16 && Pixel_Bits != 32 ? Pixel_Bits / 3 : 8;
+    if (Codec == u"VP62" || Format == u"H.263" || Format == u"VC-1")
+        return Pixel_Bits / 3;
+    return 0;
+}
+}
+
+void File_Riff::Avih_Read()
+{
+    const auto Frame_Microseconds = Buffer_Read_Int32LE();
+    Buffer_Skip_Bytes(12);
+    const auto Total_Frames = Buffer_Read_Int32LE();
+    if (!Span_Is_Healthy())
+        return;
+
+    Avih_Total_Frames = Total_Frames;
+    if (Frame_Microseconds)
+        Avih_Frame_Rate = 1000000.0 / Frame_Microseconds;
+}
+
+void File_Riff::Dmlh_Read()
+{
+    Dmlh_Total_Frames = Buffer_Read_Int32LE();
+}
+
+// ---- Streams
+
+void File_Riff::Stream_List_Read()
+{
+    const auto Number = static_cast<uint32_t>(Stream_Records.size());
+    if (Number >= Streams_Maximum)
+    {
+        Span_Skip();
+        return;
+    }
+    Stream_Id = ('0' + Number / 10) << 24 | ('0' + Number % 10) << 16;
+    Stream_Records.try_emplace(Stream_Id);
+}
+
+void File_Riff::Stream_Header_Read()
+{
+    const auto Stream_Type = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(16); // handler, flags, priority, language, initial frames
+    const auto Scale = Buffer_Read_Int32LE();
+    const auto Rate = Buffer_Read_Int32LE();
+    const auto Start = Buffer_Read_Int32LE();
+    const auto Length = Buffer_Read_Int32LE();
+
+    auto& Stream = Stream_Current();
+    Stream.Stream_Type = Stream_Type;
+    Stream.Rate = Rate;
+    Stream.Start = Start;
+    if (Scale && Rate)
+    {
+        Stream.Frame_Rate = static_cast<float>(Rate) / static_cast<float>(Scale);
+        // Some writers leave a length that has nothing to do with the file.
+        const double Duration = Length * 1000.0 * Scale / Rate;
+        const double Expected = Avih_Frame_Rate ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : Duration;
+        if (Avih_Total_Frames && (!Avih_Frame_Rate || (Duration > 0.9 * Expected && Duration < 1.1 * Expected)))
+            Stream.Duration = static_cast<uint64_t>(Duration + 0.5);
+    }
+
+    if (Span_Left() < 20)
+        return; // older headers end before the frame's rectangle
+    Buffer_Skip_Bytes(12);
+    const auto Left = Buffer_Read_Int16LE();
+    const auto Top = Buffer_Read_Int16LE();
+    const auto Right = Buffer_Read_Int16LE();
+    const auto Bottom = Buffer_Read_Int16LE();
+    Stream.Width = Right - Left;
+    Stream.Height = Bottom - Top;
+}
+
+void File_Riff::Stream_Format_Dispatch()
+{
+    auto& Stream = Stream_Current();
+    if (Stream.Kind != Stream_Kind::None)
+        return;
+
+    Stream_Create(Stream_Kind::None);
+    switch (Stream.Stream_Type)
+    {
+    case Type_Auds:
+        Stream_Format_Audio();
+        break;
+    case Type_Iavs:
+        Stream_Format_DvInterleaved();
+        break;
+    case Type_Mids:
+        Stream_Format_Midi();
+        break;
+    case Type_Txts:
+        Stream_Format_Text();
+        break;
+    case Type_Vids:
+        Stream_Format_Video();
+        break;
+    default:
+        break;
+    }
+    if (Kind_Current == Stream_Kind::None)
+        return;
+
+    Stream.Kind = Kind_Current;
+    Stream.Pos = Pos_Current;
+    if (Stream.Duration)
+        Stream_Field_Set(Stream.Pos, Generic_Field_Index(Stream.Kind, Generic_Field::Duration), Stream.Duration);
+    if (Stream.Kind == Stream_Kind::Video && Stream.Frame_Rate > 0)
+        Stream_Field_Set(Stream.Pos, Video_FrameRate, Stream.Frame_Rate);
+    if (Stream.Kind == Stream_Kind::Text && Stream.Width > 0)
+        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Width", Stream.Width, Field_Write::Replace);
+    if (Stream.Kind == Stream_Kind::Text && Stream.Height > 0)
+        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Height", Stream.Height, Field_Write::Replace);
+}
+
+void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
+{
+    auto& Stream = Stream_Current();
+    Stream.Parser = std::move(Parser);
+    Stream.Searching_Payload = Stream.Parser != nullptr;
+    Subparser_Open(Stream.Parser.get(), Input_Size);
+}
+
+/// Type 1 of DV in AVI: the stream's data holds the audio too.
+void File_Riff::Stream_Format_DvInterleaved()
+{
+    if (Span_Left() == Bitmap_Header_Size + Dv_Information_Size)
+        Stream_Format_Video(); // some writers put a bitmap header before the DV information
+    else if (Span_Left() >= Dv_Information_Size)
+        Stream_Create(Stream_Kind::Video);
+    else
+        return;
+    Stream_Parser_Set(std::make_unique<File_DvDif>());
+}
+
+void File_Riff::Stream_Format_Video()
+{
+    Buffer_Skip_Bytes(4);
+    const auto Width = Buffer_Read_Int32LE();
+    const auto Height = Buffer_Read_Int32LE();
+    Buffer_Skip_Bytes(2);
+    const auto Bit_Count = Buffer_Read_Int16LE();
+    const auto Compression = Buffer_Read_Int32BE();
+
+    Stream_Current().Compression = Compression;
+    const auto Codec = Compression_Text(Compression);
+    const bool Is_Text = Codec == u"DXSB"; // subtitles drawn as pictures
+    const auto Kind = Is_Text ? Stream_Kind::Text : Stream_Kind::Video;
+    const auto Pos = Stream_Create(Kind);
+    if (Codec.empty())
+        return;
+
+    if (Is_Text)
+        Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
+    Codec_Id_Fill(Codec, Kind, Pos, CodecID_Family::Riff);
+    Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Codec), Codec);
+    Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Codec_CC), Codec);
+    Stream_Field_Set_Named(Kind, Pos, u"Width", Width, Field_Write::Replace);
+    // A negative height tells that the rows are stored from the top.
+    Stream_Field_Set_Named(Kind, Pos, u"Height", Height > INT32_MAX ? 0 - Height : Height, Field_Write::Replace);
+    if (const auto Resolution = Component_Bits(Codec, Bit_Count))
+        Stream_Field_Set_Named(Kind, Pos, u"Resolution", Resolution);
+    const auto& Colours = Video_Codec_Cell(Codec, 7);
+    if (Bit_Count == 32 && Codec != u"tscc" && Colours.find(u"RGB") != Text_None && Colours.find(u"RGBA") == Text_None)
+        Stream_Field_Set(Pos, Video_Format, u"RGBA", Field_Write::Replace);
+    Video_Parser_Make(Video_Codec_Cell(Codec, 1));
+}
+
+void File_Riff::Video_Parser_Make(const Text_String& Format)
+{
+    if (Format == u"DV")
+    {
+        // Type 2 of DV in AVI: the audio has streams of its own.
+        auto Parser = std::make_unique<File_DvDif>();
+        Parser->Audio_Ignore = true;
+        Stream_Parser_Set(std::move(Parser));
+        return;
+    }
+
+    static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
+        {u"AVC", u"Avc"},
+        {u"M-JPEG", u"Jpeg"},
+        {u"MPEG Video", u"Mpegv"},
+        {u"MPEG-4 Visual", u"Mpeg4v"},
+    };
+    for (const auto& [Parser_Format, Name] : Parsers)
+        if (Format == Parser_Format)
+            if (auto Parser = Parser_Make(Name))
+            {
+                Parser->Payload_Whole = true;
+                Parser->Finish_Held = Name == u"Mpeg4v";
+                Stream_Parser_Set(std::move(Parser));
+            }
+}
+
+void File_Riff::Stream_Format_Midi()
+{
+    const auto Pos = Stream_Create(Stream_Kind::Audio);
+    Stream_Field_Set(Pos, Audio_Format, u"MIDI");
+    Stream_Field_Set(Pos, Audio_Codec, u"Midi");
+}
+
+void File_Riff::Stream_Format_Text()
+{
+    if (!Span_Left())
+    {
+        // The data tells what the subtitles are.
+        Stream_Create(Stream_Kind::Text);
+        Stream_Parser_Set(Parser_Make(u"OtherText"));
+        return;
+    }
+    if (Span_Left() != 32)
+    {
+        Span_Mark_Broken();
+        return;
+    }
+    const auto Name = Buffer_Read_Text_Local(10);
+    Stream_Field_Set(Stream_Create(Stream_Kind::Text), Text_Format, Name);
+}
+
+void File_Riff::Stream_Name_Read()
+{
+    const auto& Stream = Stream_Current();
+    if (Stream.Kind != Stream_Kind::None)
+        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Title", Buffer_Read_Text_Local(Span_Left()));
+}

@@ -1,0 +1,252 @@
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+constexpr uint32_t Stream_Mask = 0xFFFF0000;
+constexpr uint32_t Stream_Zero = 0x30300000;
+constexpr size_t Super_Index_Maximum = 65536;
+constexpr uint64_t Packets_Sampled = 300;      ///< of a stream that isn't analysed to its end
+constexpr uint64_t Audio_Packets_Minimum = 4;
+constexpr uint64_t Audio_Packet_Large = 50000; ///< one of these says enough
+
+/// "ix00" or "00ix".
+bool Code_Is_Index(uint64_t Code)
+{
+    return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978;
+}
+
+bool Code_Is_Text(uint32_t Code)
+{
+    for (int Shift = 0; Shift < 32; Shift += 8)
+        if ((Code >> Shift & 0xFF) < 0x20 || (Code >> Shift & 0xFF) > 0x7E)
+            return false;
+    return true;
+}
+}
+
+void File_Riff::Avix_Form_Read()
+{
+    Stream_Field_Set(General_Format_Profile, u"OpenDML", Field_Write::Replace);
+}
+
+/// An index chunk may stand beside the movie data.
+void File_Riff::Avi_Chunk_Read()
+{
+    if (Code_Is_Index(Span_Code) && Span_Whole_Or_Wait())
+        Indx_Read();
+}
+
+// ---- Movie data
+
+Riff_Stream_Record* File_Riff::Stream_Find(uint64_t Code)
+{
+    const auto Found = Stream_Records.find(static_cast<uint32_t>(Code) & Stream_Mask);
+    return Found != Stream_Records.end() ? &Found->second : nullptr;
+}
+
+void File_Riff::Movi_Chunk_Read()
+{
+    if (Code_Is_Index(Span_Code))
+    {
+        if (!Span_Whole_Or_Wait())
+            return;
+        Indx_Read();
+        Movi_Navigate();
+        return;
+    }
+
+    auto* const Stream = Stream_Find(Span_Code);
+    if (!Stream || (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
+        return;
+    Stream->Packet_Count++;
+    Stream->Packet_Size += Payload_Left();
+    if (!Stream->Searching_Payload)
+        return;
+    Movi_Stream = Stream;
+    if (Stream->Kind == Stream_Kind::Text)
+        Movi_Text_Header_Skip();
+    Movi_Chunk_Feed();
+}
+
+/// Hands on what the buffer holds of a chunk; the rest of it comes with the next buffers.
+void File_Riff::Movi_Chunk_Feed()
+{
+    Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
+    Subparser_Feed_Rest(Movi_Stream->Parser.get());
+    if (Payload_Left())
+    {
+        Span_Children_Enter();
+        return;
+    }
+
+    auto& Stream = *std::exchange(Movi_Stream, nullptr);
+    if (Stream.Parser->Bytes_Kept())
+        Stream.Chunks_Aligned = false;
+    Movi_Need_Check(Stream);
+    if (!Stream.Searching_Payload)
+        Movi_Navigate();
+}
+
+void File_Riff::Movi_Text_Header_Skip()
+{
+    Buffer_Skip_Bytes(7);
+    Buffer_Skip_Bytes(Buffer_Read_Int32LE());
+    Buffer_Skip_Bytes(6);
+}
+
+void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
+{
+    const auto& Parser = *Stream.Parser;
+    const bool Is_Sampled = Stream.Packet_Count >= Packets_Sampled && Library_Settings::Get().ParseSpeed_Read() < 1;
+    bool Is_Enough = Parser.Is_Finished();
+    switch (Stream.Kind)
+    {
+    case Stream_Kind::Video:
+        // MPEG-4 Visual goes on for ever, but two pictures in a chunk show a packed bitstream, all there is to know.
+        Is_Enough |= Is_Sampled || (Parser.Finish_Held && Parser.Frame_Counter >= 2);
+        break;
+    case Stream_Kind::Audio:
+        Is_Enough |= Payload_Size > Audio_Packet_Large ||
+                     (Stream.Packet_Count >= Audio_Packets_Minimum && (Is_Sampled || Parser.Is_Filled()));
+        break;
+    default:
+        Is_Enough = true;
+        break;
+    }
+    Stream.Searching_Payload = !Is_Enough;
+}
+
+/// When no stream wants more data, goes on at the next index among the movie data, or behind the list.
+void File_Riff::Movi_Navigate()
+{
+    if (std::ranges::any_of(Stream_Records, [](const auto& Entry) { return Entry.second.Searching_Payload; }))
+        return;
+    const uint64_t List_End = Span_End_At(2);
+    const auto Next = Super_Index_Positions.lower_bound(Span_Position());
+    Parse_Jump(Next != Super_Index_Positions.end() ? std::min(*Next, List_End) : List_End);
+}
+
+// ---- After damage
+
+bool File_Riff::Movi_Code_Is_Known(uint32_t Code) const
+{
+    const auto Is_Letter = [](uint32_t Char) { return (Char >= 'a' && Char <= 'z') || Char == '_'; };
+    return Is_Letter(Code >> 8 & 0xFF) && Is_Letter(Code & 0xFF) && Stream_Records.contains(Code & Stream_Mask);
+}
+
+/// Among the movie data a header that can't be one leads nowhere: everything up to the next chunk of a known stream is
+/// passed over.
+bool File_Riff::Movi_Chunk_Seek()
+{
+    const auto Parent_Code = Span_Code_At(Span_Level - 2);
+    if ((Parent_Code != Element_Code("movi").Value && Parent_Code != Element_Code("rec ").Value) || Span_Left() < 8)
+        return false;
+    auto Code = Buffer_Peek_Int32BE();
+    if (Movi_Damaged ? Movi_Code_Is_Known(Code) : Code_Is_Text(Code))
+    {
+        Movi_Damaged = false;
+        return false;
+    }
+
+    Movi_Damaged = true;
+    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
+    size_t Length = 4;
+    for (; Length < Span_Left(); Length++)
+    {
+        Code = Code << 8 | Begin[Length];
+        if (Movi_Code_Is_Known(Code))
+            break;
+    }
+    Header_Set(0, 0, Length - 3, 0);
+    return true;
+}
+
+// ---- Indexes
+
+/// The index of the first kind, behind the movie data. Where the newer ones were met, they have counted its chunks.
+void File_Riff::Idx1_Read()
+{
+    if (Has_Standard_Index)
+        return;
+
+    const auto Entries = Buffer_Read_Span(Span_Left());
+    const auto Entries_Walk = [&](auto Visit) {
+        for (size_t Pos = 0; Entries.size() - Pos >= 16; Pos += 16)
+        {
+            const auto Number_At = [&](size_t Offset) {
+                const uint8_t* const Bytes = &Entries[Pos + Offset];
+                return uint32_t{Bytes[0]} | Bytes[1] << 8 | Bytes[2] << 16 | uint32_t{Bytes[3]} << 24;
+            };
+            if (auto* const Stream = Stream_Find(uint32_t{Entries[Pos]} << 24 | Entries[Pos + 1] << 16))
+                Visit(*Stream, Number_At(8), Number_At(12));
+        }
+    };
+    Entries_Walk([](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
+        Stream.Index_Count++;
+        Stream.Index_Size += Size;
+        if (Offset < Stream.Index_First)
+            Stream.Index_Later = std::exchange(Stream.Index_First, Offset);
+        else
+            Stream.Index_Later = std::min(Stream.Index_Later, Offset);
+    });
+    if (const auto* const Stream_First = Stream_Find(Stream_Zero))
+        Entries_Walk([&](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
+            if (Offset < Stream_First->Index_First)
+                Stream.Preload_Size += Size;
+        });
+}
+
+void File_Riff::Indx_Read()
+{
+    Buffer_Skip_Bytes(2);
+    const auto Subtype = Buffer_Read_Int8();
+    const auto Type = Buffer_Read_Int8();
+    const auto Entries = Buffer_Read_Int32LE();
+    const auto Chunk_Id = Buffer_Read_Int32BE();
+    if (!Span_Is_Healthy())
+        return;
+    if (Type == 1 && Subtype == 0)
+        Indx_Standard_Read(Entries, Chunk_Id);
+    else if (Type == 0 && Subtype <= 1)
+        Indx_Super_Read(Entries);
+}
+
+/// Lists the chunks of one stream in one part of the file.
+void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
+{
+    auto* const Stream = Stream_Find(Chunk_Id);
+    if (!Stream)
+        return;
+
+    Has_Standard_Index = true;
+    const auto Base = Buffer_Read_Int64LE();
+    Buffer_Skip_Bytes(4);
+    const auto* const Stream_First = Stream_Find(Stream_Zero);
+    for (uint32_t Entry = 0; Entry < Entries && Span_Left() >= 8; Entry++)
+    {
+        const uint64_t Offset = Base + Buffer_Read_Int32LE();
+        const uint32_t Size = Buffer_Read_Int32LE() & 0x7FFFFFFF; // without the mark of a key frame
+        Stream->Index_Count++;
+        Stream->Index_Size += Size;
+        if (!Entry)
+            Stream->Index_First = std::min(Stream->Index_First, Offset);
+        if (Entry == Entries / 10 && Stream->Index_Later == Unknown)
+            Stream->Index_Later = Offset;
+        if (Stream_First && Stream_First->Index_First != Unknown && Offset < Stream_First->Index_First)
+            Stream->Preload_Size += Size;
+    }
+}
+
+/// Lists the standard indexes of a stream.
+void File_Riff::Indx_Super_Read(uint32_t Entries)
+{
+    Buffer_Skip_Bytes(12);
+    for (; Entries && Span_Left() >= 16 && Super_Index_Positions.size() < Super_Index_Maximum; Entries--)
+    {
+        Super_Index_Positions.insert(Buffer_Read_Int64LE());
+        Buffer_Skip_Bytes(8);
+    }
+}

@@ -1,0 +1,251 @@
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
+namespace
+{
+constexpr uint32_t Stream_Zero = 0x30300000;
+}
+
+void File_Riff::Streams_Conclude()
+{
+    if (Rf64)
+        Stream_Field_Set(General_Format_Profile, u"RF64");
+    if (const auto Sampling_Rate = Stream_Field_Get(0, Audio_SamplingRate).UInt64_Parse();
+        Sampling_Rate && Bext_Time_Reference != Unknown)
+        Stream_Field_Set(0, Audio_Delay, Bext_Time_Reference / Sampling_Rate);
+
+    for (auto& [Id, Stream] : Stream_Records)
+    {
+        if (Stream.Kind == Stream_Kind::None)
+            continue;
+        const bool Is_Indexed = Stream.Index_Count;
+        if (Stream.Index_Count < Stream.Packet_Count)
+        {
+            // The capture was interrupted, or the file was cut short.
+            Stream.Index_Count = Stream.Packet_Count;
+            Stream.Index_Size = Stream.Packet_Size;
+        }
+        if (Stream.Index_Size)
+            Stream_Field_Set(
+                Stream.Pos, Generic_Field_Index(Stream.Kind, Generic_Field::StreamSize), Stream.Index_Size);
+        if (Stream.Parser)
+            Parser_Conclude(Id, Stream);
+        // A file that was cut short keeps the duration of its header, which shows that something is missing.
+        const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
+        if (Stream.Index_Count && ((Is_Indexed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
+            Duration_Conclude(Stream);
+        if (Stream.Parser && Stream.Kind == Stream_Kind::Video && Stream_Field_Get(Stream.Pos, Video_Format) == u"DV")
+            Dv_Audio_Conclude(Stream);
+        if (Stream.Index_Count && Stream.Kind == Stream_Kind::Audio)
+            Interleave_Conclude(Stream);
+    }
+
+    if (Dmlh_Total_Frames && Stream_Count_Query(Stream_Kind::Video) && Stream_Field_Get(0, Video_Duration).empty())
+        Stream_Field_Set(0, Video_FrameCount, Dmlh_Total_Frames, Field_Write::Replace);
+    if (Has_Rec_Lists)
+        Stream_Field_Set(General_Format_Settings, u"rec");
+
+    const auto* const First = Stream_Find(Stream_Zero);
+    const auto* const Second = Stream_Find(Stream_Zero + 0x10000);
+    if (First && Second && First->Index_Later != Unknown && Second->Index_Later != Unknown)
+    {
+        const auto Begins_Within = [](const auto& Inner, const auto& Outer) {
+            return Outer.Index_First < Inner.Index_First && Inner.Index_First < Outer.Index_Later;
+        };
+        const bool Is_Interleaved = Begins_Within(*First, *Second) || Begins_Within(*Second, *First);
+        Stream_Field_Set(General_Interleaved, Is_Interleaved ? u"Yes" : u"No");
+    }
+    Commercial_Name_Conclude();
+}
+
+/// Adds what the stream's parser found, and what only the container knows of it.
+void File_Riff::Parser_Conclude(uint32_t Id, Riff_Stream_Record& Stream)
+{
+    const auto Size_Field = Generic_Field_Index(Stream.Kind, Generic_Field::StreamSize);
+    const Text_String Size = Stream_Field_Get(Stream.Pos, Size_Field);
+    const Text_String Codec = Stream.Kind == Stream_Kind::Video ? Stream_Field_Get(Stream.Pos, Video_Codec) : u"";
+
+    Stream.Parser->Finish_Held = false;
+    Stream.Parser->Parse_Finish();
+    Subparser_Stream_Merge(Stream.Parser.get(), Stream.Kind, 0, Stream.Pos);
+    const auto Number = (Id >> 24) * 10 + (Id >> 16 & 0xFF) - '0' * 11;
+    Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"ID", Number, Field_Write::Replace);
+    Stream_Field_Set(Stream.Pos, Size_Field, Size, Field_Write::Replace);
+    if (!Codec.empty())
+        Stream_Field_Set(Stream.Pos, Video_Codec, Codec, Field_Write::Replace);
+
+    if (Stream.Kind == Stream_Kind::Video)
+        Video_Conclude(Stream);
+    else if (Stream.Kind == Stream_Kind::Audio)
+        Audio_Conclude(Stream);
+}
+
+void File_Riff::Video_Conclude(Riff_Stream_Record& Stream)
+{
+    auto& Settings_Shared = Library_Settings::Get();
+    const auto Pos = Stream.Pos;
+    const Text_String Frame_Rate = Stream_Field_Get(Pos, Video_FrameRate);
+    if (Frame_Rate.UInt32_Parse() == 120)
+    {
+        // Film and video pictures, each a multiple of its time.
+        Stream_Field_Set(Pos, Video_FrameRate_String,
+            Settings_Shared.Number_With_Unit(Frame_Rate + u" (24/30)", u" fps"), Field_Write::Replace);
+        Stream_Field_Set(Pos, Video_FrameRate_Minimum, 24, Field_Write::Replace);
+        Stream_Field_Set(Pos, Video_FrameRate_Maximum, 30, Field_Write::Replace);
+        Stream_Field_Set(Pos, Video_FrameRate_Mode, u"VFR");
+    }
+
+    const auto& Family = Settings_Shared.Codec_Table_Lookup(Text_String::FourCC_Make(Stream.Compression), 4);
+    if (Family.starts_with(u"MPEG-4V"))
+    {
+        const bool Is_Packed = Stream.Parser->Frame_Counter >= 2;
+        if (Is_Packed)
+        {
+            Stream_Field_Set(Pos, Video_MuxingMode, Settings_Shared.Term_Translate(u"MuxingMode_PackedBitstream"));
+            Stream_Field_Set(Pos, Video_Codec_Settings, u"Packed Bitstream");
+        }
+        Stream_Field_Set(Pos, Video_Codec_Settings_PacketBitStream, Is_Packed ? u"Yes" : u"No");
+    }
+}
+
+/// The audio within the data of a DV stream gets streams of its own.
+void File_Riff::Dv_Audio_Conclude(Riff_Stream_Record& Stream)
+{
+    auto& Parser = *Stream.Parser;
+    if (Stream_Field_Get(General_Recorded_Date).empty())
+        Stream_Field_Set(General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
+
+    const auto Count = Parser.Stream_Count_Query(Stream_Kind::Audio);
+    for (size_t Child_Pos = 0; Child_Pos < Count; Child_Pos++)
+    {
+        const auto Pos = Stream_Create(Stream_Kind::Audio);
+        Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, Child_Pos, Pos);
+        Stream_Field_Set(Pos, Audio_MuxingMode, u"DV");
+        Stream_Field_Set(Pos, Audio_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
+        Stream_Field_Set(Pos, Audio_Duration, Stream_Field_Get(Stream.Pos, Video_Duration));
+        Stream_Field_Set(Pos, Audio_StreamSize, 0);
+        Stream_Field_Set(Pos, Audio_ID,
+            Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Stream_Field_Get(Pos, Audio_ID), Field_Write::Replace);
+    }
+}
+
+void File_Riff::Audio_Conclude(Riff_Stream_Record& Stream)
+{
+    const auto Pos = Stream.Pos;
+    const auto Video_Count = Stream_Count_Query(Stream_Kind::Video);
+    if (Video_Count)
+    {
+        Stream_Field_Set(Pos, Audio_Alignment, Stream.Chunks_Aligned ? u"Aligned" : u"Split");
+        Stream_Field_Set(Pos, Audio_Alignment_String,
+            Library_Settings::Get().Term_Translate(Stream.Chunks_Aligned ? u"Alignment_Aligned" : u"Alignment_Split"));
+    }
+    if (Video_Count == 1 && Stream.Rate && Stream.Parser->Is_Accepted())
+    {
+        const double Delay = (Stream.Parser->Bytes_Before_Sync() + uint64_t{Stream.Start}) * 1000.0 / Stream.Rate;
+        Stream_Field_Set(Pos, Audio_Delay, Text_String::Number_Make(Delay, 0), Field_Write::Replace);
+        Stream_Field_Set(0, Video_Delay, 0, Field_Write::Replace);
+    }
+    const auto& Format = Stream_Field_Get(Pos, Audio_Format);
+    if (Format == u"AAC" || Format == u"MPEG Audio" || Format == u"Vorbis")
+        Stream_Field_Erase(Pos, Audio_Resolution);
+}
+
+// ---- From the indexes
+
+bool File_Riff::Is_Cut_Short() const
+{
+    return !Super_Index_Positions.empty() && *Super_Index_Positions.rbegin() >= Input_Size;
+}
+
+void File_Riff::Duration_Conclude(const Riff_Stream_Record& Stream)
+{
+    if (Stream.Kind == Stream_Kind::Video)
+    {
+        const auto Frames = std::max<uint64_t>(Stream.Index_Count, Is_Cut_Short() ? Dmlh_Total_Frames : 0);
+        if (const double Frame_Rate = Stream_Field_Get(Stream.Pos, Video_FrameRate).Float64_Parse(); Frame_Rate > 0)
+            Stream_Field_Set(Stream.Pos, Video_Duration, Text_String::Number_Make(Frames * 1000.0 / Frame_Rate, 0),
+                Field_Write::Replace);
+    }
+    else if (Stream.Kind == Stream_Kind::Audio)
+    {
+        const double Sampling_Rate = Stream_Field_Get(Stream.Pos, Audio_SamplingRate).Float64_Parse();
+        const auto Samples = Audio_Samples_Estimate(Stream);
+        if (Samples && Sampling_Rate > 0)
+            Stream_Field_Set(Stream.Pos, Audio_Duration, Text_String::Number_Make(Samples * 1000.0 / Sampling_Rate, 0),
+                Field_Write::Replace);
+    }
+}
+
+/// 0 when the format doesn't tell.
+uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const
+{
+    const auto& Format = Stream_Field_Get(Stream.Pos, Audio_Format);
+    const auto Resolution = Stream_Field_Get(Stream.Pos, Audio_Resolution).UInt64_Parse();
+    const auto Channels = Stream_Field_Get(Stream.Pos, Audio_Channel_s_).UInt64_Parse();
+    if (!Resolution || !Channels || (Format != u"PCM" && Format != u"ADPCM"))
+        return 0;
+    const uint64_t Samples = Stream.Index_Size * 8 / Resolution / Channels;
+    if (Format == u"PCM")
+        return Samples;
+
+    // Blocks of ADPCM begin with a header. A result that the video confirms adds nothing.
+    const auto Estimate = static_cast<uint64_t>(Samples * 0.98);
+    const double Sampling_Rate = Stream_Field_Get(Stream.Pos, Audio_SamplingRate).Float64_Parse();
+    const double Duration = Sampling_Rate > 0 ? Estimate * 1000.0 / Sampling_Rate : 0;
+    const double Video_Length = Avih_Frame_Rate ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : 0;
+    return Duration > 0.1 * Video_Length && Duration < 1.1 * Video_Length ? 0 : Estimate;
+}
+
+/// How much video there is to a chunk of audio, and how much audio comes before the video.
+void File_Riff::Interleave_Conclude(const Riff_Stream_Record& Stream)
+{
+    const auto* const First = Stream_Find(Stream_Zero);
+    if (!First || !First->Index_Count)
+        return;
+
+    auto& Settings_Shared = Library_Settings::Get();
+    const auto Unit = u" " + Settings_Shared.Term_Translate(u"ms");
+    const double Frames = static_cast<double>(First->Index_Count) / Stream.Index_Count;
+    const auto Frames_Text = Text_String::Number_Make(Frames, 2);
+    Stream_Field_Set(Stream.Pos, Audio_Interleave_VideoFrames, Frames_Text);
+    if (const double Frame_Rate = Stream_Field_Get(0, Video_FrameRate).Float64_Parse(); Frame_Rate > 0)
+    {
+        const auto Duration = Text_String::Number_Make(Frames * 1000 / Frame_Rate, 0);
+        Stream_Field_Set(Stream.Pos, Audio_Interleave_Duration, Duration);
+        Stream_Field_Set(Stream.Pos, Audio_Interleave_Duration_String,
+            Duration + Unit + u" (" + Settings_Shared.Number_With_Unit(Frames_Text, u" video frames") + u")");
+    }
+    if (Stream.Preload_Size && Stream.Avg_Bytes_Per_Sec)
+    {
+        const auto Preload = Text_String::Number_Make(Stream.Preload_Size * 1000 / Stream.Avg_Bytes_Per_Sec);
+        Stream_Field_Set(Stream.Pos, Audio_Interleave_Preload, Preload);
+        Stream_Field_Set(Stream.Pos, Audio_Interleave_Preload_String, Preload + Unit);
+    }
+}
+
+/// A file with a single picture stream is known by the name of that.
+void File_Riff::Commercial_Name_Conclude()
+{
+    if (Stream_Count_Query(Stream_Kind::Video) != 1)
+        return;
+    Streams_Complete_Pass();
+
+    Text_String Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny);
+    if (Name.empty() && Stream_Field_Get(0, Video_Format) == u"DV")
+        Name = u"DV";
+    if (!Name.empty())
+    {
+        Stream_Field_Set(General_Format_Commercial_IfAny, Name);
+        Stream_Field_Set(General_Format_Commercial, u"AVI " + Name);
+        return;
+    }
+
+    const auto Bit_Rate = Stream_Field_Get(0, Video_BitRate).UInt64_Parse();
+    if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" &&
+        Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1" && Stream_Field_Get(0, Video_Colorimetry) == u"4:2:2" &&
+        (Bit_Rate == 30000000 || Bit_Rate == 40000000 || Bit_Rate == 50000000))
+    {
+        Name = u"MPEG IMX " + Text_String::Number_Make(Bit_Rate / 1000000);
+        Stream_Field_Set(General_Format_Commercial_IfAny, Name);
+        Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);
+    }
+}

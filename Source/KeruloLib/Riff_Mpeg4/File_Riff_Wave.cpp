@@ -1,0 +1,215 @@
+#include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+
+#include <numeric>
+
+namespace
+{
+constexpr uint32_t Stream_Zero = 0x30300000;
+constexpr uint16_t Tag_Extensible = 0xFFFE;
+constexpr uint64_t Wave_Data_Minimum = 100;
+constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285
+}
+
+// ---- The format of an audio stream
+
+void File_Riff::Stream_Format_Audio()
+{
+    const auto Tag = Buffer_Read_Int16LE();
+    const auto Channels = Buffer_Read_Int16LE();
+    const auto Sampling_Rate = Buffer_Read_Int32LE();
+    const auto Bytes_Per_Sec = Buffer_Read_Int32LE();
+    if (!Channels || !Sampling_Rate || !Bytes_Per_Sec)
+        return;
+    Buffer_Skip_Bytes(std::min<size_t>(2, Span_Left()));
+    const auto Resolution = Span_Left() >= 2 ? Buffer_Read_Int16LE() : 0;
+
+    const auto Codec = Text_String::Number_Make(Tag, 16);
+    const auto Pos = Stream_Create(Stream_Kind::Audio);
+    Codec_Id_Fill(Codec, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+    Stream_Field_Set(Pos, Audio_Codec, Codec);
+    Stream_Field_Set(Pos, Audio_Codec_CC, Codec);
+    // Encoders that know no masks say 5 for 5.1.
+    Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && Tag != Tag_Extensible ? 6 : Channels);
+    Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate);
+    Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Sec} * 8);
+    if (Resolution)
+        Stream_Field_Set(Pos, Audio_Resolution, Resolution);
+
+    auto& Stream = Stream_Current();
+    Stream.Compression = Tag;
+    Stream.Avg_Bytes_Per_Sec = Bytes_Per_Sec;
+    const auto& Format =
+        Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec, 1);
+    Audio_Parser_Make(Codec, Format, Pos);
+    if (Span_Left() >= 2 && Buffer_Read_Int16LE())
+        Audio_Extension_Read(Codec, Format, Pos);
+}
+
+void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos)
+{
+    static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
+        {u"AAC", u"Adts"},
+        {u"AC-3", u"Ac3"},
+        {u"DTS", u"Dts"},
+        {u"MPEG Audio", u"Mpega"},
+        {u"Vorbis", u"Ogg"},
+    };
+
+    std::u16string_view Name;
+    for (const auto& [Parser_Format, Parser_Name] : Parsers)
+        if (Format == Parser_Format && Codec != u"566F")
+            Name = Parser_Name;
+    if (Codec == u"1" && Stream_Field_Get(General_Format) == u"Wave")
+        Name = u"Dts"; // often hidden in what says it is PCM
+    else if (Format == u"PCM")
+        File_Pcm::Stream_Describe(*this, Codec, Pos);
+
+    if (auto Parser = Parser_Make(Name))
+    {
+        Parser->Finish_Held = true;
+        Stream_Parser_Set(std::move(Parser));
+    }
+}
+
+void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String& Format, size_t Pos)
+{
+    if (Format == u"MPEG Audio")
+        return;
+    if (Codec == u"AAC" || Codec == u"FF")
+        Payload_Describe(u"Mpeg4_AudioSpecificConfig", Stream_Kind::Audio, Pos);
+    else if (Codec == u"566F")
+        Audio_Vorbis_Headers_Read(Pos);
+    else if (Codec == u"6750")
+        Audio_Vorbis_Stream_Read(Pos);
+    else if (Codec == u"FFFE")
+        WaveFormat_Extensible_Read(*this, Buffer_Read_Span(Span_Left()), Pos);
+}
+
+/// The header packets of Vorbis: a count, the sizes of all but the last, then the packets.
+void File_Riff::Audio_Vorbis_Headers_Read(size_t Pos)
+{
+    const auto Sizes = Buffer_Read_Span(Buffer_Read_Int8());
+    const auto Parser = Parser_Make(u"Ogg_SubElement");
+    if (!Parser || !Span_Is_Healthy() || std::accumulate(Sizes.begin(), Sizes.end(), size_t{0}) > Span_Left())
+        return;
+
+    Parser->Payload_Whole = true;
+    Subparser_Open(Parser.get(), Input_Size);
+    for (const auto Size : Sizes)
+        Subparser_Feed_Bytes(Parser.get(), Size);
+    Subparser_Feed_Rest(Parser.get());
+    Parser->Parse_Finish();
+    Subparser_Stream_Merge(Parser.get(), Stream_Kind::Audio, 0, Pos);
+    Stream_Field_Erase(Pos, Audio_Resolution);
+}
+
+/// The same in Ogg pages, which begin the stream.
+void File_Riff::Audio_Vorbis_Stream_Read(size_t Pos)
+{
+    auto* const Parser = Stream_Current().Parser.get();
+    if (!Parser)
+        return;
+    Buffer_Skip_Bytes(8);
+    Subparser_Feed_Rest(Parser);
+    Parser->Finish_Held = false;
+    Parser->Parse_Finish();
+    Subparser_Stream_Merge(Parser, Stream_Kind::Audio, 0, Pos);
+}
+
+void File_Riff::Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Kind, size_t Pos)
+{
+    const auto Parser = Parser_Make(Parser_Name);
+    if (!Parser)
+        return;
+    Subparser_Open(Parser.get(), Input_Size);
+    Subparser_Feed_Rest(Parser.get());
+    Parser->Parse_Finish();
+    Subparser_Stream_Merge(Parser.get(), Kind, 0, Pos);
+}
+
+// ---- WAVE and Wave64
+
+void File_Riff::Wave_Fmt_Read()
+{
+    Stream_Id = Stream_Zero;
+    Stream_Current().Stream_Type = static_cast<uint32_t>(Element_Code("auds").Value);
+    Stream_Format_Dispatch();
+}
+
+void File_Riff::Wave_Data_Read()
+{
+    // Another format may hold no more than the header of a WAVE: then only that knows the size.
+    const uint64_t Size = Is_Subparser ? Payload_Size : Payload_Left();
+    if (Payload_End == Unknown || Payload_Left() < Wave_Data_Minimum)
+        return;
+    Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
+    Wave_Rate_Check(Size);
+    if (auto* const Stream = Stream_Find(Stream_Zero))
+        Subparser_Feed_Rest(Stream->Parser.get());
+}
+
+/// Size, duration and bit rate must agree.
+void File_Riff::Wave_Rate_Check(uint64_t Size)
+{
+    const double Duration = Stream_Field_Get(0, Audio_Duration).Float64_Parse();
+    const double Bit_Rate = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
+    if (Duration > 0)
+    {
+        const double Rate = Size * 8000.0 / Duration;
+        if (Rate < 0.95 * Bit_Rate || Rate > 1.05 * Bit_Rate)
+            Stream_Field_Set(0, Audio_BitRate, Text_String::Number_Make(Rate, 0), Field_Write::Replace);
+    }
+    else if (Bit_Rate > 0)
+        Stream_Field_Set(
+            0, Audio_Duration, Text_String::Number_Make(Size * 8000.0 / Bit_Rate, 0), Field_Write::Replace);
+}
+
+void File_Riff::Fact_Read()
+{
+    const uint64_t Samples = Buffer_Read_Int32LE();
+    const auto Sampling_Rate = Stream_Field_Get(0, Audio_SamplingRate).UInt64_Parse();
+    if (!Span_Is_Healthy() || !Sampling_Rate)
+        return;
+
+    const uint64_t Duration = Samples * 1000 / Sampling_Rate;
+    const double Bit_Rate = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
+    if (Input_Size != Unknown && Bit_Rate > 0)
+    {
+        const double Estimate = Input_Size * 8000.0 / Bit_Rate;
+        if (Estimate > 1.1 * Duration || Estimate < 0.9 * Duration)
+            return;
+    }
+    Stream_Field_Set(0, Audio_Duration, Duration);
+}
+
+void File_Riff::Ds64_Read()
+{
+    Buffer_Skip_Bytes(8);
+    const auto Data_Size = Buffer_Read_Int64LE();
+    if (Span_Is_Healthy())
+        Ds64_Data_Size = Data_Size;
+}
+
+void File_Riff::Bext_Read()
+{
+    const auto Description = Buffer_Read_Text_Local(256);
+    const auto Originator = Buffer_Read_Text_Local(32);
+    Buffer_Skip_Bytes(32);
+    const auto Date = Buffer_Read_Text_Local(10);
+    const auto Time = Buffer_Read_Text_Local(8);
+    const auto Time_Reference = Buffer_Read_Int64LE();
+    if (!Span_Is_Healthy())
+        return;
+
+    Bext_Time_Reference = Time_Reference;
+    Stream_Field_Set(General_Description, Description);
+    Stream_Field_Set(General_Producer, Originator);
+    if (!Date.empty())
+        Stream_Field_Set(General_Encoded_Date, u"UTC " + Date + u" " + Time);
+    Buffer_Skip_Bytes(std::min(Bext_Fixed_Size - Span_Offset, Span_Left()));
+    if (const auto History = Buffer_Read_Text_Local(Span_Left()); !History.empty())
+        Stream_Field_Set(General_Encoded_Library_Settings, History);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "TobalLib/Text_String.h"
+
+// Texts of the codes that QuickTime and MPEG-4 files use.
+
+Text_String Handler_Vendor_Name(uint32_t Code);
+Text_String Codec_Vendor_Name(uint32_t Code);
+
+/// Three letters packed in 15 bits (ISO 639-2/T), or a number of the classic Mac OS; empty when not specified.
+Text_String Language_Code_Text(uint16_t Code);
+
+/// A date given in seconds since 1904; empty before 1970, where only clocks that were never set are.
+Text_String Date_Sec1904_Make(uint64_t Seconds);

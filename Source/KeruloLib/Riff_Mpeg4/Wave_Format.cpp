@@ -1,0 +1,39 @@
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+
+#include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
+
+#include <algorithm>
+
+void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_t> Extension, size_t Pos)
+{
+    constexpr size_t Extension_Size = 22;
+    constexpr uint8_t Guid_End[] = {0x00, 0x00, 0x00, 0x00, 0x10, 0x00, 0x80, 0x00, 0x00, 0xAA, 0x00, 0x38, 0x9B, 0x71};
+    if (Extension.size() < Extension_Size)
+        return;
+
+    const uint32_t Mask = Extension[2] | Extension[3] << 8 | Extension[4] << 16 | uint32_t{Extension[5]} << 24;
+    UInt128 Guid;
+    for (size_t Byte = 0; Byte < 8; Byte++)
+    {
+        Guid.High = Guid.High << 8 | Extension[6 + Byte];
+        Guid.Low = Guid.Low << 8 | Extension[14 + Byte];
+    }
+    const auto Guid_Text = Text_String::Guid_Make(Guid);
+
+    if (std::ranges::equal(Extension.subspan(8, std::size(Guid_End)), Guid_End))
+    {
+        // GUIDs of this form stand for the plain format tags.
+        auto& Settings = Library_Settings::Get();
+        const auto Codec = Text_String::Number_Make(Extension[6] | Extension[7] << 8, 16);
+        Container.Codec_Id_Fill(Codec, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+        Container.Stream_Field_Set(Pos, Audio_CodecID, Guid_Text, Field_Write::Replace);
+        Container.Stream_Field_Set(Pos, Audio_Codec, Settings.Codec_Table_Lookup(Codec, 1), Field_Write::Replace);
+        if (Settings.CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec, 1) == u"PCM")
+            File_Pcm::Stream_Describe(Container, Codec, Pos);
+    }
+    else
+        Container.Codec_Id_Fill(Guid_Text, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+    Container.Stream_Field_Set(Pos, Audio_ChannelPositions, Text_String::Utf8_Make(Channel_Mask_Positions(Mask)));
+    Container.Stream_Field_Set(Pos, Audio_ChannelPositions_String2, Text_String::Utf8_Make(Channel_Mask_Counts(Mask)));
+}

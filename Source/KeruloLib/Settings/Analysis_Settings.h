@@ -1,0 +1,79 @@
+#pragma once
+
+#include "TobalLib/Text_List.h"
+#include "TobalLib/Thread.h"
+
+#include <map>
+#include <set>
+
+/// The host function that receives events: the record, its size in bytes, and the handler registered with it.
+/// It runs on the thread that analyses the file and must not call the library.
+using Event_Callback = void (*)(const void* Record, uint64_t Size, uint64_t User_Handler);
+
+/// The settings of one analysis: its "file_" options, the host's callback, and the progress.
+class Analysis_Settings
+{
+public:
+    /// Keys are compared in lower case; an unknown one answers "Option not known".
+    Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
+
+    bool IsSeekable_Read() const { return Flag_Read(IsSeekable); }
+    bool IsSub_Read() const { return Flag_Read(IsSub); }
+    bool KeepInfo_Read() const { return Flag_Read(KeepInfo); }
+    bool StopAfterFilled_Read() const { return Flag_Read(StopAfterFilled); }
+    bool MpegTs_ForceMenu_Read() const { return Flag_Read(MpegTs_ForceMenu); }
+    bool Bdmv_ParseTargetedFile_Read() const { return Flag_Read(Bdmv_ParseTargetedFile); }
+    bool DvDif_Analysis_Read() const { return Flag_Read(DvDif_Analysis); }
+    Text_String ForceParser_Read() const;
+
+    void Filter_Add(uint16_t Id);
+    bool Filter_Accepts(uint16_t Id) const; ///< an empty filter accepts everything
+
+    Text_String Duplicate_Set(const Text_String& Value);
+    Text_String Duplicate_Target(size_t Index) const;
+    size_t Duplicate_Target_Index(const Text_String& Target) const;
+
+    void Curl_Set(const Text_String& Value);
+    Text_String Curl_Read(const Text_String& Name) const;
+
+    Text_String Callback_Set(const Text_String& Value);
+    bool Callback_Is_Set() const;
+    void Event_Send(const void* Record, size_t Size) const;
+    /// With a callback the Event_Demux record goes there; else its payload is appended to a ".raw" file.
+    void Demux_Event_Send(const void* Event, const Text_String& Source_Name) const;
+
+    /// From 0.0 to 1.0. Only the driver, when it is done, writes 1.0; what a parser reports stays below it.
+    float Progress_Read() const;
+    void Progress_Set(float Value);
+    /// What a parser calls: offset and size may be 0 or unknown.
+    void Progress_Report(uint64_t Offset, uint64_t Size);
+
+    /// Index of this analysis in the list it belongs to; 0 for an analysis of its own.
+    uint32_t File_Index_Read() const;
+    void File_Index_Set(uint32_t Index);
+
+private:
+    bool Flag_Read(const bool& Flag) const
+    {
+        const Section_Lock_Scope Scope(Lock);
+        return Flag;
+    }
+
+    mutable Section_Lock Lock;
+    bool IsSeekable = true;
+    bool IsSub = false;
+    bool KeepInfo = false;
+    bool StopAfterFilled = false;
+    bool MpegTs_ForceMenu = false;
+    bool Bdmv_ParseTargetedFile = true;
+    bool DvDif_Analysis = false;
+    Text_String ForceParser;
+    std::set<uint16_t> Filter;
+    Text_List Duplicate_Values;  ///< every "file_duplicate" value, whole and in the order given
+    Text_List Duplicate_Targets; ///< one slot a target; a removed one leaves an empty slot
+    std::map<Text_String, Text_String> Curl;
+    Event_Callback Callback = nullptr;
+    uint64_t User_Handler = 0;
+    float Progress = 0;
+    uint32_t File_Index = 0;
+};

@@ -1,0 +1,128 @@
+#include "KeruloLib/Settings/Library_Settings.h"
+
+namespace
+{
+/// Which form of its unit a number takes: 0 for none at all, 1 for one, 2 for a few, 3 for many.
+int Plural_Form(const Text_String& Number)
+{
+    const auto Value = Number.UInt32_Parse();
+    const auto Last_Digit = Value % 10;
+    if (Value == 0)
+        return Number.size() == 1 ? 0 : 1;
+    if (Value == 1)
+        return 1;
+    return Last_Digit >= 2 && Last_Digit <= 4 && Value / 10 % 10 != 1 ? 2 : 3;
+}
+}
+
+void Library_Settings::Language_Load(const Text_Table& Rows)
+{
+    const Section_Lock_Scope Scope(Lock);
+
+    Raw_Field_Names = Rows.size() == 1 && Rows[0].size() == 1 && Rows[0][0] == u"raw";
+    if (Raw_Field_Names)
+    {
+        Language.clear();
+        Language.insert({{u"  Config_Text_ColumnSize", u"32"}, {u"  Config_Text_Separator", u" : "},
+            {u"  Config_Text_NumberTag", u" #"}, {u"  Config_Text_FloatSeparator", u"."},
+            {u"  Config_Text_ThousandsSeparator", u""}});
+    }
+    else
+    {
+        Language = English_Get();
+        for (const auto& Row : Rows)
+            if (!Row.empty())
+                Language.insert_or_assign(Row[0], Row.Item_Read(1));
+    }
+
+    for (auto& Table : Fields)
+        if (Table.Loaded)
+            Field_Labels_Build(Table.Content.Rows);
+}
+
+const Text_String& Library_Settings::Term_Read(const Text_String& Term) const
+{
+    const auto Found = Language.find(Term);
+    return Found == Language.end() ? Term : Found->second;
+}
+
+Text_String Library_Settings::Term_Translate(const Text_String& Term)
+{
+    const Text_String Separator = u" / ";
+    const Section_Lock_Scope Scope(Lock);
+    if (Term.find(Separator) == Text_None)
+        return Term_Read(Term);
+
+    Text_List Parts;
+    Parts.Delimiter = Separator;
+    Parts.Quote.clear(); // quotes are part of a title
+    Parts.Text_Split(Term);
+    for (auto& Part : Parts)
+        Part = Term_Read(Part);
+    return Parts.Text_Join();
+}
+
+void Library_Settings::Field_Labels_Build(Text_Table& Rows) const
+{
+    for (auto& Row : Rows)
+    {
+        auto Name = Row[static_cast<size_t>(Field_Info::Name)];
+        auto& Label = Row[static_cast<size_t>(Field_Info::Label)];
+        if (Raw_Field_Names)
+            Label = Term_Read(Name);
+        else
+        {
+            // A derived text has the label of its value: "Duration/String3" that of "Duration".
+            for (char16_t Digit = u'1'; Digit <= u'9'; ++Digit)
+                Name.Occurrences_Replace(Text_String(u"/String") + Digit, u"");
+            Name.Occurrences_Replace(u"/String", u"");
+
+            const auto Slash = Name.find(u'/');
+            Label = Term_Read(Name.substr(0, Slash));
+            if (Slash != Text_None)
+                Label.append(u"/").append(Term_Read(Name.substr(Slash + 1)));
+        }
+        Row[static_cast<size_t>(Field_Info::Label_Measure)] = Term_Read(Row[static_cast<size_t>(Field_Info::Measure)]);
+    }
+}
+
+Text_String Library_Settings::Number_With_Unit(const Text_String& Number, const Text_String& Unit, bool Plural_Off)
+{
+    if (Number.empty())
+        return {};
+    const Section_Lock_Scope Scope(Lock);
+
+    // A language without plural forms has an empty one.
+    const auto Singular = Language.find(Unit + u'1');
+    if (Singular != Language.end() && Singular->second.empty())
+        return Number + Term_Read(Unit);
+
+    auto Result = Number;
+    const auto Point = std::min(Result.find(u'.'), Result.size());
+    Result.Occurrences_Replace(u".", Term_Read(u"  Config_Text_FloatSeparator"));
+    if (Point > 3 + size_t{Result.starts_with(u'-')})
+        Result.insert(Point - 3, Term_Read(u"  Config_Text_ThousandsSeparator"));
+
+    // Raw field names, and units that are abbreviations, have no forms at all.
+    if (Plural_Off || Singular == Language.end())
+        return Result + Term_Read(Unit);
+    const auto Form = Plural_Form(Number);
+    if (Form == 0)
+    {
+        const auto Nothing = Language.find(Unit + u'0');
+        if (Nothing != Language.end())
+            return Nothing->second;
+    }
+    return Result + Term_Read(Unit + (Form == 0 ? u'1' : static_cast<char16_t>(u'0' + Form)));
+}
+
+Text_String Library_Settings::Language_Code_From_Name(const Text_String& Name)
+{
+    const std::u16string_view Prefix = u"Language_";
+    const auto Searched = Text_String(Name).Case_Lower();
+    const auto& Terms = English_Get();
+    for (auto Term = Terms.lower_bound(Prefix); Term != Terms.end() && Term->first.starts_with(Prefix); ++Term)
+        if (Text_String(Term->second).Case_Lower() == Searched)
+            return Term->first.substr(Prefix.size());
+    return {};
+}

@@ -1,0 +1,82 @@
+#include "TobalLib/Disk_Directory.h"
+
+#include "TobalLib/Path_Text.h"
+#include "TobalLib/Platform/Platform.h"
+
+#include <algorithm>
+
+namespace
+{
+using Platform::Path_Separator;
+
+/// Identities of the directories on the way down to where a listing stands: links can lead back up.
+using Directory_Chain = std::vector<UInt128>;
+
+Directory_Chain Chain_Begin(const Text_String& Directory)
+{
+    Directory_Chain Chain;
+    Text_String Path = Platform::Full_Path(Directory + Path_Separator);
+    while (Path.size() > 1)
+    {
+        Chain.push_back(Platform::Directory_Identity(Path));
+        Path = Path_Directory_Extract(Path);
+    }
+    Chain.push_back(Platform::Directory_Identity(Text_String(1, Path_Separator)));
+    return Chain;
+}
+
+void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String& Pattern, unsigned Options,
+    Directory_Chain& Chain)
+{
+    for (const auto& Entry : Platform::Directory_Entries(Directory + Path_Separator, Pattern))
+    {
+        const Text_String Name = Directory + Path_Separator + Entry;
+        const auto Kind = Platform::Path_Kind_Read(Name);
+        if (Kind == Platform::Path_Kind::File && (Options & Disk_Directory::List_Hidden || !Entry.starts_with(u'.')))
+            Files.push_back(Name);
+        if (Kind != Platform::Path_Kind::Directory || !(Options & Disk_Directory::List_Descend))
+            continue;
+
+        const auto Identity = Platform::Directory_Identity(Name);
+        if (std::ranges::find(Chain, Identity) != Chain.end())
+            continue;
+        Chain.push_back(Identity);
+        Files_Add(Files, Name, u"*", Options, Chain);
+        Chain.pop_back();
+    }
+}
+}
+
+namespace Disk_Directory
+{
+Text_List Files_List(const Text_String& Name, unsigned Options)
+{
+    Text_String Directory = Name;
+    Text_String Pattern = u"*";
+    const auto Kind = Platform::Path_Kind_Read(Name);
+    if (Kind == Platform::Path_Kind::Directory)
+        Directory.Right_Strip(Path_Separator);
+    else
+    {
+        Directory = Path_Directory_Extract(Name);
+        Pattern = Name.substr(Name.rfind(Path_Separator) + 1);
+        if (Directory.empty())
+            Directory = Path_Directory_Extract(Platform::Full_Path(Name));
+    }
+
+    Text_List Files;
+    if (Kind == Platform::Path_Kind::File)
+        Files.push_back(Directory + Path_Separator + Pattern); // "*" and "?" may be part of a real name
+    else
+    {
+        auto Chain = Chain_Begin(Directory);
+        Files_Add(Files, Directory, Pattern, Options, Chain);
+    }
+    return Files;
+}
+
+bool Path_Is_Directory(const Text_String& Name)
+{
+    return Platform::Path_Kind_Read(Name) == Platform::Path_Kind::Directory;
+}
+}

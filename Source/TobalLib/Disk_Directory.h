@@ -1,0 +1,16 @@
+#pragma once
+
+#include "TobalLib/Text_List.h"
+
+namespace Disk_Directory
+{
+enum List_Option : unsigned
+{
+    List_Hidden = 4,   ///< also files whose names begin with "."
+    List_Descend = 16, ///< also the files of sub-directories
+};
+
+/// Full names of the files of a directory, or of those that match a wildcard pattern, sorted.
+Text_List Files_List(const Text_String& Name, unsigned Options = 0);
+bool Path_Is_Directory(const Text_String& Name);
+}

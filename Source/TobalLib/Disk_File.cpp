@@ -1,0 +1,176 @@
+#include "TobalLib/Disk_File.h"
+
+#include "TobalLib/Platform/Platform.h"
+#include "TobalLib/Thread.h"
+
+#include <algorithm>
+
+namespace
+{
+/// What refuses a file for a moment (too many open ones, a program being run) gets one second chance.
+int Open_Twice(const Text_String& Name, Platform::Access Access, Platform::Disposition Disposition, uint32_t Wait)
+{
+    int Handle = Platform::File_Open(Name, Access, Disposition);
+    if (Handle == Platform::Handle_Busy)
+    {
+        Sleep_Milliseconds(Wait);
+        Handle = Platform::File_Open(Name, Access, Disposition);
+    }
+    return std::max(Handle, Platform::Handle_None);
+}
+
+Text_String Utc_Text(uint64_t Time)
+{
+    return Time ? Text_String::Date_Ms1601_Make(Time / 10000) : Text_String();
+}
+
+Text_String Local_Text(uint64_t Time)
+{
+    if (!Time)
+        return {};
+    constexpr int64_t Units_Per_Minute = 600000000;
+    const std::u16string_view Prefix = u"UTC ";
+    auto Text = Utc_Text(Time - static_cast<uint64_t>(Platform::Time_Zone_Bias_Minutes() * Units_Per_Minute));
+    if (Text.starts_with(Prefix))
+        Text.erase(0, Prefix.size());
+    return Text;
+}
+}
+
+Disk_File::Disk_File(const Text_String& Name_)
+{
+    Path_Open(Name_);
+}
+
+Disk_File::~Disk_File()
+{
+    Close();
+}
+
+bool Disk_File::Path_Open(const Text_String& Name_, Disk_File_Mode Mode)
+{
+    using Platform::Access, Platform::Disposition;
+
+    Close();
+    Name = Name_;
+    switch (Mode)
+    {
+    case Disk_File_Mode::Read:
+        Handle = Open_Twice(Name, Access::Read, Disposition::Must_Exist, 1000);
+        break;
+    case Disk_File_Mode::Write:
+    case Disk_File_Mode::Append:
+        Handle = Open_Twice(Name, Access::Write, Disposition::Open_Or_Create, 1000);
+        break;
+    case Disk_File_Mode::Read_Write:
+        Handle = Open_Twice(Name, Access::Read_Write, Disposition::Open_Or_Create, 1000);
+        break;
+    }
+    if (Is_Open() && Mode == Disk_File_Mode::Append)
+        Platform::File_Seek_End(Handle);
+    return Is_Open();
+}
+
+bool Disk_File::Path_Create(const Text_String& Name_)
+{
+    Close();
+    Name = Name_;
+    Handle = Open_Twice(Name, Platform::Access::Write, Platform::Disposition::Create_Or_Truncate, 3000);
+    return Is_Open();
+}
+
+void Disk_File::Close()
+{
+    if (Is_Open())
+        Platform::File_Close(Handle);
+    Handle = Platform::Handle_None;
+    Position = Unknown;
+    Size = Unknown;
+}
+
+size_t Disk_File::Bytes_Read(void* Buffer, size_t Count)
+{
+    const size_t Read = Platform::File_Read(Handle, Buffer, Count);
+    if (Position != Unknown)
+        Position += Read;
+    return Read;
+}
+
+size_t Disk_File::Bytes_Write(const void* Data, size_t Count)
+{
+    Position = Unknown;
+    Size = Unknown;
+    return Platform::File_Write(Handle, Data, Count);
+}
+
+uint64_t Disk_File::Byte_Size()
+{
+    if (!Is_Open())
+        return 0;
+    if (Size == Unknown)
+        Size = Platform::File_Size(Handle);
+    return Size;
+}
+
+uint64_t Disk_File::Position_Read()
+{
+    if (Position == Unknown)
+        Position = Platform::File_Position(Handle);
+    return Position;
+}
+
+bool Disk_File::Position_Move(uint64_t Offset)
+{
+    Position = Unknown;
+    return Platform::File_Seek(Handle, Offset);
+}
+
+Text_String Disk_File::Created_Utc_Text() const
+{
+    return Utc_Text(Platform::File_Times_Read(Handle).Created);
+}
+
+Text_String Disk_File::Modified_Utc_Text() const
+{
+    return Utc_Text(Platform::File_Times_Read(Handle).Modified);
+}
+
+Text_String Disk_File::Created_Local_Text() const
+{
+    return Local_Text(Platform::File_Times_Read(Handle).Created);
+}
+
+Text_String Disk_File::Modified_Local_Text() const
+{
+    return Local_Text(Platform::File_Times_Read(Handle).Modified);
+}
+
+uint64_t Disk_File::Size_Of_Path(const Text_String& Name)
+{
+    return Disk_File(Name).Byte_Size();
+}
+
+bool Disk_File::Path_Exists(const Text_String& Name)
+{
+    const auto Kind = Platform::Path_Kind_Read(Name);
+    return Kind == Platform::Path_Kind::File || Kind == Platform::Path_Kind::Other;
+}
+
+bool Disk_File::Content_Read(const Text_String& Name, std::string& Content, size_t Limit)
+{
+    constexpr size_t Block = 1 << 16;
+
+    Content.clear();
+    Disk_File File(Name);
+    if (!File.Is_Open())
+        return false;
+    while (Content.size() < Limit)
+    {
+        const size_t Start = Content.size();
+        Content.resize(Start + std::min(Block, Limit - Start));
+        Content.resize(Start + File.Bytes_Read(Content.data() + Start, Content.size() - Start));
+        if (Content.size() == Start)
+            break;
+    }
+    return Content.size() >= std::min<uint64_t>(Limit, File.Byte_Size());
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "TobalLib/Text_String.h"
+
+#include <vector>
+
+/// Everything the system asks of the operating system. Names are Text_String in the platform's own form; bytes that
+/// are not UTF-8 become U+DC80 to U+DCFF on the way in and the same bytes again on the way out.
+namespace Platform
+{
+inline constexpr char16_t Path_Separator = u'/';
+
+std::string Native_Name(const Text_String& Name);
+Text_String Name_From_Native(std::string_view Native);
+
+/// The name as it stands when it exists; otherwise that of the entry that differs only in the case of ASCII letters.
+std::string Existing_Native_Name(const Text_String& Name);
+
+enum class Path_Kind : uint8_t
+{
+    Missing,
+    File,
+    Directory,
+    Other, ///< a pipe, a device, a socket
+};
+
+/// Links are followed; the name is looked up as Existing_Native_Name does, by the operations below too.
+Path_Kind Path_Kind_Read(const Text_String& Name);
+Text_String Full_Path(const Text_String& Name); ///< "." and ".." folded; it need not exist
+
+/// Names (without directory) of the entries that match the pattern, sorted; "." and ".." are left out.
+std::vector<Text_String> Directory_Entries(const Text_String& Directory, const Text_String& Pattern);
+/// What tells a file or directory apart from every other one, whatever link leads to it; {0, 0} when it is missing.
+UInt128 Directory_Identity(const Text_String& Name);
+
+enum class Access : uint8_t
+{
+    Read,
+    Write,
+    Read_Write,
+};
+enum class Disposition : uint8_t
+{
+    Must_Exist,
+    Open_Or_Create,
+    Create_Or_Truncate,
+};
+
+inline constexpr int Handle_None = -1; ///< refused
+inline constexpr int Handle_Busy = -2; ///< refused for now, a second try can help
+
+/// Regular files only; a handle, or one of the two above.
+int File_Open(const Text_String& Name, Access Access, Disposition Disposition);
+void File_Close(int Handle);
+size_t File_Read(int Handle, void* Buffer, size_t Count);
+size_t File_Write(int Handle, const void* Data, size_t Count);
+bool File_Seek(int Handle, uint64_t Offset);
+bool File_Seek_End(int Handle);
+uint64_t File_Position(int Handle);
+uint64_t File_Size(int Handle); ///< all ones when it can't be told
+
+/// Units of 100 ns since 1601-01-01 UTC; 0 when the file system keeps no such time or it lies before 1970.
+struct File_Times
+{
+    uint64_t Created = 0;
+    uint64_t Modified = 0;
+};
+File_Times File_Times_Read(int Handle);
+/// Minutes to add to local time to get UTC, daylight time included.
+int Time_Zone_Bias_Minutes();
+}

@@ -1,0 +1,200 @@
+#include "TobalLib/Platform/Platform.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include <sys/stat.h>
+
+namespace Platform
+{
+namespace
+{
+using std::filesystem::directory_iterator;
+using std::filesystem::file_type;
+
+constexpr char16_t Byte_Escape = 0xDC00; // plus the byte, 0x80 to 0xFF
+
+template<class T>
+T Ascii_Upper(T Char)
+{
+    return Char >= 'a' && Char <= 'z' ? static_cast<T>(Char - 'a' + 'A') : Char;
+}
+
+bool Equal_Without_Case(std::string_view First, std::string_view Second)
+{
+    return std::ranges::equal(First, Second, {}, Ascii_Upper<char>, Ascii_Upper<char>);
+}
+
+file_type Native_Type(const std::string& Native)
+{
+    std::error_code Error;
+    return std::filesystem::status(Native, Error).type();
+}
+
+std::vector<std::string> Native_Entries(const std::string& Directory)
+{
+    std::vector<std::string> Entries;
+    std::error_code Error;
+    for (directory_iterator Entry(Directory, Error); !Error && Entry != directory_iterator(); Entry.increment(Error))
+        Entries.push_back(Entry->path().filename().native());
+    return Entries;
+}
+
+size_t Utf8_Sequence_Length(char Lead)
+{
+    const auto Byte = static_cast<uint8_t>(Lead);
+    return Byte < 0x80 ? 1 : Byte < 0xE0 ? 2 : Byte < 0xF0 ? 3 : 4;
+}
+
+bool Pattern_Matches(std::u16string_view Pattern, std::u16string_view Name)
+{
+    if (Pattern == u"*.*")
+        return true;
+
+    size_t Pattern_Position = 0, Name_Position = 0;
+    size_t Star = Text_None, Star_Name_Position = 0; // the last "*" and the end of the run it takes
+    while (Name_Position < Name.size())
+    {
+        const char16_t Wanted = Pattern_Position < Pattern.size() ? Pattern[Pattern_Position] : u'\0';
+        if (Wanted == u'*')
+        {
+            Star = Pattern_Position++;
+            Star_Name_Position = Name_Position;
+        }
+        else if (Wanted == u'?' || (Wanted && Ascii_Upper(Wanted) == Ascii_Upper(Name[Name_Position])))
+        {
+            ++Pattern_Position;
+            ++Name_Position;
+        }
+        else if (Star != Text_None)
+        {
+            Pattern_Position = Star + 1;
+            Name_Position = ++Star_Name_Position;
+        }
+        else
+            return false;
+    }
+    return Pattern.find_first_not_of(u'*', Pattern_Position) == Pattern.npos;
+}
+
+bool Sorts_Before(const Text_String& First, const Text_String& Second)
+{
+    const auto Order = std::lexicographical_compare_three_way(First.begin(), First.end(), Second.begin(), Second.end(),
+        [](char16_t A, char16_t B) { return Ascii_Upper(A) <=> Ascii_Upper(B); });
+    return Order != 0 ? Order < 0 : First < Second;
+}
+}
+
+std::string Native_Name(const Text_String& Name)
+{
+    const std::u16string_view Units = Name.c_str();
+    const auto Unit_Is = [&](size_t Position, char16_t First, char16_t Last) {
+        return Position < Units.size() && Units[Position] >= First && Units[Position] <= Last;
+    };
+
+    std::string Native;
+    size_t Done = 0;
+    for (size_t Position = 0; Position < Units.size(); ++Position)
+    {
+        if (Unit_Is(Position, 0xD800, 0xDBFF) && Unit_Is(Position + 1, 0xDC00, 0xDFFF))
+            ++Position;
+        else if (Unit_Is(Position, Byte_Escape + 0x80, Byte_Escape + 0xFF))
+        {
+            Native += Text_String(Units.substr(Done, Position - Done)).Utf8_Encode();
+            Native += static_cast<char>(Units[Position] - Byte_Escape);
+            Done = Position + 1;
+        }
+    }
+    return Native += Text_String(Units.substr(Done)).Utf8_Encode();
+}
+
+Text_String Name_From_Native(std::string_view Native)
+{
+    Text_String Name;
+    while (!Native.empty())
+    {
+        const auto Sequence = Native.substr(0, Utf8_Sequence_Length(Native.front()));
+        const auto Char = Text_String::Utf8_Make(Sequence);
+        if (Char.empty())
+            Name += static_cast<char16_t>(Byte_Escape + static_cast<uint8_t>(Native.front()));
+        else
+            Name += Char;
+        Native.remove_prefix(Char.empty() ? 1 : Sequence.size());
+    }
+    return Name;
+}
+
+std::string Existing_Native_Name(const Text_String& Name)
+{
+    const std::string Native = Native_Name(Name);
+    if (Native.empty() || Native_Type(Native) != file_type::not_found)
+        return Native;
+
+    std::string Found = Native;
+    for (size_t Begin = 0; Begin < Found.size();)
+    {
+        const size_t End = std::min(Found.find('/', Begin), Found.size());
+        if (End > Begin && Native_Type(Found.substr(0, End)) == file_type::not_found)
+        {
+            auto Entries = Native_Entries(Begin ? Found.substr(0, Begin) : ".");
+            std::ranges::sort(Entries);
+            const std::string Component = Found.substr(Begin, End - Begin);
+            const auto Entry = std::ranges::find_if(
+                Entries, [&](const std::string& Candidate) { return Equal_Without_Case(Candidate, Component); });
+            if (Entry == Entries.end())
+                return Native;
+            Found.replace(Begin, Entry->size(), *Entry);
+        }
+        Begin = End + 1;
+    }
+    return Found;
+}
+
+Path_Kind Path_Kind_Read(const Text_String& Name)
+{
+    switch (Native_Type(Existing_Native_Name(Name)))
+    {
+    case file_type::none:
+    case file_type::not_found:
+        return Path_Kind::Missing;
+    case file_type::regular:
+        return Path_Kind::File;
+    case file_type::directory:
+        return Path_Kind::Directory;
+    default:
+        return Path_Kind::Other;
+    }
+}
+
+Text_String Full_Path(const Text_String& Name)
+{
+    std::error_code Error;
+    auto Path = std::filesystem::absolute(Native_Name(Name), Error).lexically_normal().native();
+    if (Error)
+        return {};
+    if (Path.size() > 1 && Path.back() == '/')
+        Path.pop_back();
+    return Name_From_Native(Path);
+}
+
+std::vector<Text_String> Directory_Entries(const Text_String& Directory, const Text_String& Pattern)
+{
+    std::vector<Text_String> Entries;
+    for (const auto& Native : Native_Entries(Existing_Native_Name(Directory)))
+    {
+        auto Name = Name_From_Native(Native);
+        if (Pattern_Matches(Pattern, Name))
+            Entries.push_back(std::move(Name));
+    }
+    std::ranges::sort(Entries, Sorts_Before);
+    return Entries;
+}
+
+UInt128 Directory_Identity(const Text_String& Name)
+{
+    struct stat Status;
+    if (stat(Existing_Native_Name(Name).c_str(), &Status) != 0)
+        return {};
+    return {Status.st_dev, Status.st_ino};
+}
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "TobalLib/Text_String.h"
+
+#include <map>
+
+/// A language: an absent key translates to itself, and is entered so.
+class Text_Dictionary : public std::map<Text_String, Text_String, std::less<>>
+{
+public:
+    /// Replaces every entry: a line each, the key before the first ";", the value after it as it stands.
+    void Text_Load(const Text_String& Text);
+
+    const Text_String& Value_Get(const Text_String& Key);
+};

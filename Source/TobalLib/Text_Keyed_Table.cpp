@@ -1,0 +1,33 @@
+#include "TobalLib/Text_Keyed_Table.h"
+
+#include "TobalLib/Text_Lines.h"
+
+void Text_Keyed_Table::Text_Load(const Text_String& Text)
+{
+    clear();
+    Keyed_Lines_Walk(Text, [this](std::u16string_view Line, size_t Key_Length) {
+        Text_List Fields;
+        Fields.Text_Split(Line);
+        emplace(Line.substr(0, Key_Length), std::move(Fields));
+    });
+}
+
+const Text_String& Text_Keyed_Table::Field_Get(std::u16string_view Key, size_t Field) const
+{
+    // Not find, which may answer any of the entries with the key.
+    const auto Entry = lower_bound(Key);
+    return Entry != end() && Entry->first == Key ? Entry->second.Item_Read(Field) : Text_String::Empty();
+}
+
+const Text_String& Text_Keyed_Table::Field_Get_If(std::u16string_view Key, size_t Field, std::u16string_view Kind) const
+{
+    auto Entry = lower_bound(Key);
+    for (int Trial = 0; Trial < 2 && Entry != end() && Entry->first == Key; ++Trial, ++Entry)
+    {
+        if (Field >= Entry->second.size())
+            break;
+        if (Entry->second.Item_Read(3) == Kind)
+            return Entry->second[Field];
+    }
+    return Text_String::Empty();
+}

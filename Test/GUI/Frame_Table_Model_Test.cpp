@@ -1,0 +1,59 @@
+#include "GUI/Qt/Frame_Table_Model.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+const std::string Titles = "Frame #" + std::string(29, '\t') + "0\n";
+
+TEST(Frame_Table_Model, Cells_Are_Cleaned)
+{
+    const struct
+    {
+        const char* Row;
+        int Column;
+        const char* Shown;
+    } Cases[] = {
+        {"       5\t00:00:00.200", 0, "00:00:00.200"},
+        {"5\t\t\tR", 2, "Repeated"},
+        {"5\t\t\t\t\tN", 4, "Not Sequential"},
+        {"5\t\t\t\t\t\t\tR", 6, "Repeated"},
+        {"5\t\t\t\t\t\t\t\tR", 7, "R"}, // no flag of a sequence
+        {"5\t\t\t\t\t\t\t\t\t\t1\t\t\t\t\t\t\t\t\t\t  1.85% (      30 \"2\" errors )", 9, "1.85% (30 \"2\" errors )"},
+        {"5\t\t", 14, ""},
+        {"", 0, ""},
+    };
+    for (const auto& Case : Cases)
+    {
+        Frame_Table_Model Model;
+        Model.Text_Set(Titles + Case.Row + "\n");
+        ASSERT_EQ(Model.rowCount(), 1);
+        ASSERT_EQ(Model.columnCount(), 15);
+        EXPECT_EQ(Model.index(0, Case.Column).data().toString().toStdString(), Case.Shown) << Case.Row;
+    }
+}
+
+TEST(Frame_Table_Model, Rows_Are_Headed_By_Their_Frame)
+{
+    Frame_Table_Model Model;
+    Model.Text_Set(Titles + "       5\tx\n  216000\n");
+    EXPECT_EQ(Model.headerData(0, Qt::Vertical).toString(), "       5");
+    EXPECT_EQ(Model.headerData(1, Qt::Vertical).toString(), "  216000");
+    EXPECT_EQ(Model.headerData(9, Qt::Horizontal).toString(), "Video error concealment");
+}
+
+TEST(Frame_Table_Model, A_File_Without_Titles_Has_No_Dv_Track)
+{
+    for (const char* const Text : {"", "\n", "\n       0\tx\n", "1\t2\t3\t4\t5\t6\t7\t8\t9\t10\t11\t12\t13\t14\t15\n"})
+    {
+        Frame_Table_Model Model;
+        Model.Text_Set(Text);
+        ASSERT_EQ(Model.rowCount(), 1);
+        ASSERT_EQ(Model.columnCount(), 1);
+        EXPECT_EQ(Model.index(0, 0).data().toString(), "This file does not appear to include a DV track.");
+        Model.Clear();
+        EXPECT_EQ(Model.rowCount(), 0);
+        EXPECT_EQ(Model.columnCount(), 0);
+    }
+}
+}

@@ -1,0 +1,91 @@
+#include "Window_Driver.h"
+
+#include <csignal>
+
+#include <sys/resource.h>
+
+namespace
+{
+class GUI_Main_Export_Test : public Window_Driver
+{
+protected:
+    void Save(const QString& Command, const QString& Name)
+    {
+        File_Dialog_Answer(Name);
+        Choose("&Export", Command);
+    }
+};
+
+std::string Line_Ends_Windows(QString Text)
+{
+    return Text.replace('\n', "\r\n").toStdString() + "\r\n";
+}
+
+TEST_F(GUI_Main_Export_Test, A_Saved_Report_Is_What_Its_View_Shows)
+{
+    constexpr const char* Commands[] = {
+        "DV analysis summary...",
+        nullptr, // the frame table is not saved
+        "DV analysis by frame...",
+        "XML output...",
+        "Apple XML Interchange Format, version 3 (for Final Cut 5 or higher)...",
+        "Apple XML Interchange Format, version 4 (for Final Cut 6 or higher)...",
+        "Apple XML Interchange Format, version 5 (for Final Cut 7 or higher)...",
+    };
+    Open(Damaged_Dv_Make());
+    for (int Tab = 0; Tab < static_cast<int>(std::size(Commands)); Tab++)
+        if (Commands[Tab])
+        {
+            const std::string Shown = Line_Ends_Windows(QString::fromStdString(View_Text(Tab)));
+            Tabs()->setCurrentIndex(1); // whose own text has no header
+            Save(Commands[Tab], Path("Report"));
+            const std::string Name = Tab < 3 ? "Report.txt" : "Report.xml";
+            EXPECT_EQ(Content(Name), Shown) << Commands[Tab];
+            std::filesystem::remove(Folder.Root / Name);
+        }
+}
+
+TEST_F(GUI_Main_Export_Test, Technical_Metadata_Is_Saved_With_Raw_Names)
+{
+    Open(Damaged_Dv_Make());
+    Save("Technical metadata (Kerulo) (Text)...", Path("Report"));
+    Save("Technical metadata (Kerulo) (XML)...", Path("Report"));
+    EXPECT_NE(Content("Report.txt").find("CompleteName"), std::string::npos);
+    EXPECT_NE(Content("Report.xml").find("<?xml"), std::string::npos);
+    EXPECT_EQ(Core.Technical_Text().find("CompleteName"), std::string::npos); // the names are readable again
+}
+
+TEST_F(GUI_Main_Export_Test, Analysed_Files_Are_Never_Written_To)
+{
+    const QString Tape = Damaged_Dv_Make();
+    const std::string Before = Content("Damaged.dv");
+    std::filesystem::create_symlink("Damaged.dv", Folder.Root / "Link.txt");
+    Open(Tape);
+    for (const QString& Name : {Tape, Path("Link.txt")})
+    {
+        Message.clear();
+        Save("DV analysis summary...", Name);
+        EXPECT_EQ(Content("Damaged.dv"), Before);
+        EXPECT_NE(Message.find("analysed"), std::string::npos);
+    }
+}
+
+TEST_F(GUI_Main_Export_Test, A_Failed_Save_Is_Told_And_Leaves_The_Old_File)
+{
+    Open(Damaged_Dv_Make());
+    File_Make("Report.txt", "old");
+
+    // As if the disk were full.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit Limit;
+    getrlimit(RLIMIT_FSIZE, &Limit);
+    const rlimit Small = {100, Limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &Small);
+    Save("DV analysis summary...", Path("Report.txt"));
+    setrlimit(RLIMIT_FSIZE, &Limit);
+
+    EXPECT_EQ(Content("Report.txt"), "old");
+    EXPECT_NE(Message.find(Path("Report.txt").toStdString()), std::string::npos);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(Folder.Root), {}), 2); // nothing half-written stays
+}
+}

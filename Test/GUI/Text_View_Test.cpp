@@ -1,0 +1,67 @@
+#include "GUI/Qt/Text_View.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QScrollBar>
+
+namespace
+{
+class Text_View_Test : public testing::Test
+{
+protected:
+    Text_View_Test()
+        : View(nullptr)
+    {
+        View.resize(600, 200);
+        View.show();
+    }
+
+    void Mouse(QEvent::Type Type, int Line, int Column)
+    {
+        const QFontMetrics Metrics = View.fontMetrics();
+        const QPointF Point(4 + Column * Metrics.horizontalAdvance('0') + 1, 4 + (Line + 0.5) * Metrics.lineSpacing());
+        QMouseEvent Event(Type, Point, View.viewport()->mapToGlobal(Point), Qt::LeftButton,
+            Type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(View.viewport(), &Event);
+    }
+
+    Text_View View;
+};
+
+TEST_F(Text_View_Test, Text_Is_Selected_With_The_Mouse)
+{
+    View.Text_Set("first line\nsecond line\nthird\n");
+    Mouse(QEvent::MouseButtonPress, 0, 6);
+    Mouse(QEvent::MouseMove, 1, 6);
+    Mouse(QEvent::MouseButtonRelease, 1, 6);
+    EXPECT_EQ(View.Selected_Text(), "line\nsecond");
+
+    Mouse(QEvent::MouseButtonPress, 2, 5);
+    Mouse(QEvent::MouseMove, 1, 7);
+    Mouse(QEvent::MouseButtonRelease, 1, 7);
+    EXPECT_EQ(View.Selected_Text(), "line\nthird"); // upwards
+
+    Mouse(QEvent::MouseButtonPress, 9, 9); // below the end
+    EXPECT_EQ(View.Selected_Text(), "");
+}
+
+TEST_F(Text_View_Test, A_Double_Click_Takes_A_Whole_Value)
+{
+    View.Text_Set("<time>10:00:00;05</time>\n");
+    Mouse(QEvent::MouseButtonDblClick, 0, 9);
+    EXPECT_EQ(View.Selected_Text(), "10:00:00;05");
+}
+
+TEST_F(Text_View_Test, The_Last_Line_Can_Be_Scrolled_To)
+{
+    std::string Text;
+    for (int Line = 0; Line < 216000; Line++)
+        Text += "line\n";
+    View.Text_Set(Text + "<last>");
+    View.verticalScrollBar()->setValue(View.verticalScrollBar()->maximum());
+    Mouse(QEvent::MouseButtonDblClick, View.verticalScrollBar()->pageStep() - 1, 2);
+    EXPECT_EQ(View.Selected_Text(), "last");
+}
+}

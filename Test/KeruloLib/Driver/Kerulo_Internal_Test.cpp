@@ -1,0 +1,106 @@
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+
+#include "KeruloLib/Framework/Event.h"
+#include "Support/Media.h"
+#include "Support/Temporary_Folder.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+/// Stands for a container that refers to other files: at the start of each file it has the next one analysed.
+struct Referring_Files
+{
+    static void Receive(const void* Record, uint64_t, uint64_t User_Handler)
+    {
+        if (*static_cast<const uint32_t*>(Record) != Event_File_Start_Code)
+            return;
+        auto& Files = *reinterpret_cast<Referring_Files*>(User_Handler);
+        const size_t File = Files.Started++;
+        if (File + 1 < Files.Names.size() && !Files.Analyse(Files.Names[File + 1]))
+            ++Files.Refused;
+    }
+
+    size_t Analyse(const Text_String& Name)
+    {
+        const auto Analysis = Nested_Analysis::Create();
+        Analysis->Setting_Apply(u"File_Event_CallBackFunction",
+            u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
+                u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
+        return Analysis->Analysis_Start(Name);
+    }
+
+    std::vector<Text_String> Names;
+    size_t Started = 0;
+    size_t Refused = 0;
+};
+
+TEST(Kerulo_Internal, Files_That_Refer_To_Each_Other_End)
+{
+    const Temporary_Folder Folder;
+    const auto A = Folder.File_Make("a");
+    const auto B = Folder.File_Make("b");
+    std::filesystem::create_symlink("a", Folder.Root / "a_link");
+
+    Referring_Files Loop{{A, B, Folder.Path("a_link"), B}};
+    EXPECT_EQ(Loop.Analyse(A), 1U);
+    EXPECT_EQ(Loop.Started, 2U);
+    EXPECT_EQ(Loop.Refused, 1U);
+
+    Referring_Files Deep;
+    for (int File = 0; File < 30; ++File)
+        Deep.Names.push_back(Folder.File_Make("deep" + std::to_string(File)));
+    EXPECT_EQ(Deep.Analyse(Deep.Names[0]), 1U);
+    EXPECT_EQ(Deep.Started, 16U);
+    EXPECT_EQ(Deep.Refused, 1U);
+}
+
+TEST(Kerulo_Internal, Fields_Are_Found_By_Old_And_New_Names)
+{
+    Kerulo_Internal Analysis;
+    ASSERT_EQ(Analysis.Analysis_Start(Platform::Name_From_Native(Media_Dv_Make().native())), 1U);
+
+    const struct
+    {
+        Stream_Kind Kind;
+        const char16_t* Asked;
+        const char16_t* Current;
+    } Cases[] = {
+        {Stream_Kind::General, u"PlayTime_String", u"Duration/String"},
+        {Stream_Kind::General, u"BitRate", u"OverallBitRate"},
+        {Stream_Kind::Video, u"AspectRatio_String", u"DisplayAspectRatio/String"},
+        {Stream_Kind::Audio, u"Channels", u"Channel(s)"},
+    };
+    for (const auto& Case : Cases)
+    {
+        const auto Value = Analysis.Field_By_Name(Case.Kind, 0, Case.Current);
+        EXPECT_NE(Value, u"") << Text_String(Case.Current).Utf8_Encode();
+        EXPECT_EQ(Analysis.Field_By_Name(Case.Kind, 0, Case.Asked), Value) << Text_String(Case.Asked).Utf8_Encode();
+    }
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"BitRate", Field_Info::Name), u"BitRate");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 7, u"BitRate"), u"");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Nonsense"), u"");
+
+    // The report of a stream doesn't hold the one before it.
+    Analysis.Setting_Apply(u"Complete", u"1");
+    const auto Inform = Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Inform");
+    EXPECT_NE(Inform.find(u"720"), Inform.npos);
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Inform"), Inform);
+    Analysis.Setting_Apply(u"Complete", u"0");
+}
+
+TEST(Kerulo_Internal, Buffers_Of_A_Host_Go_To_The_Forced_Parser)
+{
+    const uint8_t Data[100] = {};
+    for (const auto* Parser : {u"", u"unknown", u"Unknown ", u"Midi", u"Unknown"})
+    {
+        Kerulo_Internal Analysis;
+        Analysis.Setting_Apply(u"File_ForceParser", Parser);
+        Analysis.Buffer_Begin_At(sizeof(Data), 0);
+        const bool Accepted = Analysis.Buffer_Feed(Data, sizeof(Data)).Accepted;
+        EXPECT_EQ(Accepted, Parser == Text_String(u"Unknown")) << Text_String(Parser).Utf8_Encode();
+        Analysis.Buffer_End();
+        EXPECT_EQ(Analysis.Field_Count(Stream_Kind::General), Accepted ? 1U : 0U);
+    }
+}
+}

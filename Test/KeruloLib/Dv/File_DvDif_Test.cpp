@@ -1,0 +1,414 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "Support/Dv_Frames.h"
+#include "Support/Media.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+
+namespace
+{
+/// The analysis of one stream: a line for each frame event, and the fields.
+/// Tabs show as "|", and the line breaks of the statistics as themselves.
+class Analysis
+{
+public:
+    struct Options
+    {
+        size_t Piece = 65536;
+        bool Frames = true;   ///< the analysis is on
+        bool Callback = true; ///< and a host receives its frames
+        std::vector<Stts_Range> Stts_Ranges = {};
+    };
+
+    explicit Analysis(const std::string& Stream)
+        : Analysis(Stream, Options())
+    {}
+    Analysis(const std::string& Stream, const Options& Chosen)
+    {
+        Library_Settings::Get().Defaults_Set();
+        if (Chosen.Frames)
+            Settings.Setting_Apply(u"File_DvDif_Analysis", u"1");
+        if (Chosen.Callback)
+            Settings.Setting_Apply(u"File_Event_CallBackFunction",
+                u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
+                    u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
+        Parser.Stts_Ranges = Chosen.Stts_Ranges;
+        Parser.Stream_Tables_Attach(&Settings);
+        Parser.Input_Open(Stream.size());
+        // Each piece is copied, so that the sanitizer sees who reads past its end.
+        for (size_t Begin = 0; Begin < Stream.size() && !Parser.Is_Finished(); Begin += Chosen.Piece)
+        {
+            const std::string Piece = Stream.substr(Begin, Chosen.Piece);
+            Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Piece.data()), Piece.size());
+        }
+        Is_Accepted = Parser.Is_Accepted();
+        Parser.Input_Close();
+    }
+
+    std::string Field(Stream_Kind Kind, const char16_t* Name, size_t Pos = 0) const
+    {
+        return Parser.Stream_Field_Get_Named(Kind, Pos, Name).Utf8_Encode();
+    }
+    std::string Statistics(const char16_t* Name) const { return Visible(Field(Stream_Kind::Video, Name)); }
+    /// Every field of every stream that comes from the stream itself.
+    std::string Description() const
+    {
+        std::string Text;
+        const auto Fields_Add = [&](Stream_Kind Kind, size_t Pos, std::initializer_list<const char16_t*> Names) {
+            for (const char16_t* Name : Names)
+                Text += Field(Kind, Name, Pos) + "; ";
+            Text += '\n';
+        };
+        Fields_Add(Stream_Kind::General, 0, {u"Format", u"Format_Commercial_IfAny", u"Recorded_Date"});
+        Fields_Add(Stream_Kind::Video, 0,
+            {u"Width", u"Height", u"Standard", u"FrameRate", u"ScanType", u"DisplayAspectRatio", u"Colorimetry",
+                u"BitRate", u"BitRate_Maximum", u"Delay"});
+        for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Stream_Kind::Audio); Pos++)
+            Fields_Add(Stream_Kind::Audio, Pos,
+                {u"Format", u"Channel(s)", u"SamplingRate", u"Resolution", u"BitRate", u"Delay"});
+        return Text;
+    }
+
+    std::string Frames;
+    size_t Frames_Count = 0;
+    bool Is_Accepted = false;
+
+private:
+    static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
+    {
+        const auto& Event = *static_cast<const Event_DvDif_Frame*>(Record);
+        if (Event.Code == Event_DvDif_Frame_Code && Size == sizeof(Event))
+            reinterpret_cast<Analysis*>(User_Handler)->Frame_Add(Event);
+    }
+
+    static std::string Visible(std::string Text)
+    {
+        std::ranges::replace(Text, '&', '\n');
+        std::ranges::replace(Text, '\t', '|');
+        return Text;
+    }
+
+    /// Number, level, timecode, recording second, arbitrary bits, marks, comments.
+    void Frame_Add(const Event_DvDif_Frame& Event)
+    {
+        const auto Mark = [](bool Is_Set, const char* Text) { return Is_Set ? Text : ""; };
+        std::ostringstream Line;
+        Line << Frames_Count++ << " " << static_cast<int>(Event.Level) << " " << Event.Timecode.Seconds
+             << (Event.Timecode.Drop_Frame ? ";" : ":") << Event.Timecode.Frames << Mark(Event.Timecode.Repeated, "R")
+             << Mark(Event.Timecode.Not_Consecutive, "N") << " " << Event.RecDateTime.Seconds
+             << Mark(Event.RecFramesDate.Day == 17, "d") << Mark(Event.RecDateTime.Not_Consecutive, "N")
+             << Mark(Event.RecDateTime.Start, "S") << Mark(Event.RecDateTime.End, "E") << " ";
+        if (Event.Arb.Present)
+            Line << int{Event.Arb.Value} << Mark(Event.Arb.Repeated, "R") << Mark(Event.Arb.Not_Consecutive, "N");
+        if (Event.Comment)
+            Line << " " << Visible(Event.Comment);
+        Frames += Line.str() + "\n";
+    }
+
+    Analysis_Settings Settings;
+    File_DvDif Parser;
+};
+
+/// Every fault that the analysis finds, each in a frame of its own.
+void Frame_Spoil(size_t Number, Dv_Frame& Frame)
+{
+    switch (Number)
+    {
+    case 2:
+        Frame.Video_Conceal(135, 0xA);
+        break;
+    case 3:
+        Frame.Audio_Lose(0, 1);
+        Frame.Audio_Lose(5, 7); // all of the second channel
+        break;
+    case 4:
+        Frame.Timecode_Break(3, {10, 0, 0, 7, false});
+        break;
+    case 5:
+        Frame.Blocks_Clear(400, 10);
+        break;
+    case 6:
+        Frame.Arb_Mix(20, 3);
+        break;
+    case 8:
+        Frame.Recording_Mark(false, true);
+        break;
+    case 9:
+        Frame.Recording_Mark(true, false);
+        break;
+    case 10:
+        Frame.Bytes.clear(); // a frame was dropped
+        break;
+    case 13:
+        Frame.Video_Conceal(1620, 0xF);
+        break;
+    default:
+        break;
+    }
+}
+
+const std::string Spoiled_Counts = R"(Frame count with video error concealment: 2 frames 
+Total video error concealment:      1755 errors (     135 "A" errors,     1620 "F" errors)
+Frame count with CH1 audio error code: 1 frames 
+Total audio error code for CH1:        18 errors (       9 Dseq=0,        9 Dseq=5)
+Frame count with CH2 audio error code: 1 frames 
+Total audio error code for CH2:        54 errors (       9 Dseq=6,        9 Dseq=7,        9 Dseq=8,        9 Dseq=9,)"
+                                   R"(        9 Dseq=A,        9 Dseq=B)
+Frame count with DV timecode incoherency: 1 frames 
+Frame count with DIF incoherency: 1 frames 
+Frame count with Arbitrary bit inconsistency: 1 frames )";
+
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+}
+
+TEST(File_DvDif, Undamaged_Streams_Show_No_Fault)
+{
+    const Dv_Format Formats[] = {
+        {.Is_50 = true},
+        {.Is_50 = false},
+        {.Is_50 = true, .Recording = true},
+        {.Is_50 = false, .Recording = true, .Timecode = {0, 0, 59, 20, true}, .Recorded = {10, 59, 59, 20, false}},
+        {.Is_50 = true, .Dif_Channels = 2},
+        {.Is_50 = false, .Dif_Channels = 2, .Timecode = {23, 59, 59, 20, false}},
+    };
+    for (const Dv_Format& Format : Formats)
+    {
+        const Analysis Found(Dv_Stream_Make(Format, 30));
+        std::ostringstream Expected;
+        Dv_Clock Timecode = Format.Timecode;
+        Dv_Clock Recorded = Format.Recorded;
+        for (int Number = 0; Number < 30; Number++)
+        {
+            Expected << Number << (Number == 0 || Number == 29 ? " 3 " : " 10 ") << Timecode.Seconds_Of_Day()
+                     << (Timecode.Drop_Frame ? ";" : ":") << Timecode.Frames << " ";
+            if (Format.Recording)
+                Expected << Recorded.Seconds_Of_Day() << "d";
+            else
+                Expected << Event_DvDif_Frame::Rec_Seconds_None;
+            Expected << " " << Number % 12 << "\n";
+            Timecode.Advance(Format.Rate());
+            Recorded.Advance(Format.Rate());
+        }
+        EXPECT_EQ(Found.Frames, Expected.str());
+        EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+    }
+}
+
+TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
+{
+    const std::string Stream = Dv_Stream_Make({.Recording = true}, 15, Frame_Spoil);
+    const Analysis Found(Stream);
+    EXPECT_EQ(Found.Frames, R"(0 3 36000:0 52200d 0
+1 10 36000:1 52200d 1
+2 3 36000:2 52200d 2  8.33% (     135 "A" errors)||||||||||
+3 3 36000:3 52200d 3 |CH1: 33.33% ( 9 Dseq=0,  9 Dseq=5), CH2: no valid DIF|||||||||
+4 3 36000:4 52200d 4 ||Timecode incoherency, first detected value is used||||||||
+5 10 36000:5 52200d 5
+6 3 36000:5R 52200d 5R |||10 NULL DIFs|||||||
+7 3 36000:6N 52200d 6 ||||20 Arb bit="3", 1600 Arb bit="6"||||||
+8 10 36000:7 52200d 7
+9 5 36000:8 52200dE 8
+10 5 36000:9 52200dS 9
+11 3 36000:11N 52200d 11N
+12 10 36000:12 52200d 0
+13 3 36000:13 52200d 1 100.00% (    1620 "F" errors)||||||||||
+14 3 36000:14 52200d 2
+)");
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), Spoiled_Counts);
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_05"), "Frame Count: 15\n\n" + Spoiled_Counts + R"(
+
+Absolute time|DV timecode range        |Recorded date/time range                         |Frame range
+00:00:00.000|10:00:00:00 - 10:00:00:05|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        6
+00:00:00.280|10:00:00:06 - 10:00:00:09|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       7 -       10
+00:00:00.440|10:00:00:11 - 10:00:00:14|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |      11 -       14
+
+Percent of frames with Error: 33.33%
+Percent of frames with Error (including Arbitrary bit inconsistency): 40.00%
+Percent of frames with Video Error Concealment: 13.33%
+Percent of frames with Audio Errors: 6.67%
+Percent of frames with Timecode Incoherency: 6.67%
+Percent of frames with DIF Incoherency: 6.67%
+Percent of frames with Arbitrary bit inconsistency: 6.67%)");
+
+    for (const size_t Piece : {size_t{7}, size_t{4096}, Stream.size()})
+    {
+        const Analysis In_Pieces(Stream, {.Piece = Piece});
+        EXPECT_EQ(In_Pieces.Frames, Found.Frames) << Piece;
+        EXPECT_EQ(In_Pieces.Statistics(u"Errors_Stats_End_05"), Found.Statistics(u"Errors_Stats_End_05")) << Piece;
+        EXPECT_EQ(In_Pieces.Description(), Found.Description()) << Piece;
+    }
+}
+
+TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
+{
+    const auto Spoil = [](size_t Number, Dv_Frame& Frame) {
+        if (Number == 1)
+            Frame.Video_Conceal(270, 1);
+        if (Number == 2)
+            Frame.Audio_Lose(0, 5);
+        if (Number == 3)
+            Frame.Audio_Lose(5, 1, 1);
+    };
+    EXPECT_EQ(Analysis(Dv_Stream_Make({.Is_50 = false, .Dif_Channels = 2}, 5, Spoil)).Frames,
+        R"(0 3 36000:0 131071 0
+1 3 36000:1 131071 1 10.00% (     270 "1" errors)||||||||||
+2 3 36000:2 131071 2 |CH1: no valid DIF|||||||||
+3 3 36000:3 131071 3 |CH4: 20.00% ( 9 Dseq=5)|||||||||
+4 3 36000:4 131071 4
+)");
+}
+
+TEST(File_DvDif, Marks_Follow_The_Sequence)
+{
+    struct Moment
+    {
+        Dv_Clock Timecode;
+        Dv_Clock Recorded;
+        uint8_t Arb;
+    };
+    const struct
+    {
+        bool Is_50;
+        std::vector<Moment> Moments;
+        const char* Frames;
+    } Cases[] = {
+        {true,
+            {{{10, 0, 0, 24}, {10, 59, 59}, 11}, {{10, 0, 1, 0}, {11, 0, 0}, 0}, {{10, 0, 1, 0}, {10, 59, 59}, 0},
+                {{10, 0, 3, 0}, {11, 0, 5}, 5}},
+            "0 3 36000:24 39599d 11\n1 10 36001:0 39600d 0\n2 3 36001:0R 39599dN 0R\n3 3 36003:0N 39605dN 5N\n"},
+        {false,
+            {{{0, 0, 59, 29, true}, {}, 3}, {{0, 1, 0, 2, true}, {}, 7}, {{0, 1, 0, 2, true}, {0, 0, 3}, 15},
+                {{0, 1, 0, 3, true}, {0, 0, 4}, 15}},
+            "0 3 59;29 0d 3\n1 9 60;2 0d 7N\n2 3 60;2R 3dN 15N\n3 3 60;3N 4d 15\n"},
+        {false, // no timecode was recorded
+            {{{}, {}, 0}, {{}, {}, 0}, {{}, {}, 0}}, "0 3 0:0 0d 0\n1 10 0:0 0d 0\n2 3 0:0 0d 0\n"},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::string Stream;
+        for (const Moment& Now : Case.Moments)
+            Stream += Dv_Frame(
+                {.Is_50 = Case.Is_50, .Recording = true, .Timecode = Now.Timecode, .Recorded = Now.Recorded}, Now.Arb)
+                          .Bytes;
+        EXPECT_EQ(Analysis(Stream).Frames, Case.Frames);
+    }
+}
+
+TEST(File_DvDif, Impossible_Recording_Times_Count_As_None)
+{
+    const auto Spoil = [](size_t Number, Dv_Frame& Frame) {
+        const std::string_view Date = "\xFF\xD7\xE5\x24";
+        const std::string_view Time = "\xFF\x80\xB0\xD4";
+        if (Number == 1)
+            for (size_t Pos = 0; (Pos = Frame.Bytes.find(Time, Pos)) != std::string::npos;)
+                Frame.Bytes.replace(Pos, 4, "\xFF\xFE\xFE\xFE");
+        if (Number == 2)
+            for (size_t Pos = 0; (Pos = Frame.Bytes.find(Date, Pos)) != std::string::npos;)
+                Frame.Bytes.replace(Pos, 4, "\xFF\xD7\xE5\xFF");
+    };
+    EXPECT_EQ(Analysis(Dv_Stream_Make({.Recording = true}, 4, Spoil)).Frames,
+        "0 3 36000:0 52200d 0\n1 10 36000:1 131071d 1\n2 10 36000:2 52200 2\n3 3 36000:3 52200d 3\n");
+}
+
+TEST(File_DvDif, Stts_Ranges_Mark_Their_Frames)
+{
+    const Analysis Found(Dv_Stream_Make({}, 8), {.Stts_Ranges = {{0, 1, 7}, {3, 5, 8}, {5, 6, 9}, {20, 30, 8}}});
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "Frame count with stts fluctuation: 4 frames ");
+    EXPECT_NE(Found.Frames.find("\n3 3 36000:3 131071 3 |||||stts flucuation|||||\n"), std::string::npos);
+}
+
+TEST(File_DvDif, A_Bad_Beginning_Is_Still_Recognised)
+{
+    const auto Spoil = [](size_t Number, Dv_Frame& Frame) {
+        for (size_t Block = 4; Block < 1800 && !Number; Block += 13)
+            Frame.Blocks_Clear(Block, 1);
+    };
+    const std::string Stream = Dv_Stream_Make({}, 3, Spoil);
+    EXPECT_TRUE(Analysis(Stream).Is_Accepted);
+    EXPECT_TRUE(Analysis(Stream.substr(100 * Dv_Frame::Block_Size)).Is_Accepted);
+    EXPECT_TRUE(Analysis(Dv_Stream_Make({}, 3).substr(100 * Dv_Frame::Block_Size)).Is_Accepted);
+}
+
+TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
+{
+    // What looks like subcode before NULL blocks ends a frame each time.
+    std::string Foreign;
+    for (int Number = 0; Number < 400; Number++)
+        Foreign += std::string(80, '\x21') + std::string(80, '\0');
+    for (const std::string& Content : {Foreign, std::string(200000, '\0'), std::string(200000, '\xFF')})
+    {
+        const Analysis Found(Content);
+        EXPECT_FALSE(Found.Is_Accepted);
+        EXPECT_EQ(Found.Frames, "");
+    }
+}
+
+TEST(File_DvDif, Real_Files)
+{
+    const struct
+    {
+        const char* Options;
+        size_t Frames;
+        const char* Description;
+    } Cases[] = {
+        {"-target pal-dv", 25, R"(DV; DVCPRO; 1970-01-01 00:00:00; 
+720; 576; PAL; 25.000; Interlaced; 1.333; 4:2:0; 24441600; ; 0; 
+PCM; 2; 48000; 16; 1536000; 0; 
+)"},
+        {"-target ntsc-dv", 29, R"(DV; DVCPRO; 1970-01-01 00:00:00; 
+720; 480; NTSC; 29.970; Interlaced; 1.333; 4:1:1; 24417183; ; 0; 
+PCM; 2; 48000; 16; 1536000; 0; 
+)"},
+        {"-target pal-dv50", 25, R"(DV; DVCPRO 50; 1970-01-01 00:00:00; 
+720; 576; PAL; 25.000; Interlaced; 1.333; 4:2:2; 48883200; ; 0; 
+PCM; 2; 48000; 16; 1536000; 0; 
+PCM; 2; 48000; 16; 1536000; 0; 
+)"},
+        {"-c:v dvvideo -pix_fmt yuv422p -s 1280x1080 -r 30000/1001 -ac 2 -f dv", 29,
+            R"(DV; DVCPRO HD; 1970-01-01 00:00:00; 
+1280; 1080; NTSC; 29.970; Interlaced; 1.778; 4:2:2; ; 97668732; 0; 
+PCM; 1; 48000; 16; 768000; 0; 
+PCM; 1; 48000; 16; 768000; 0; 
+PCM; 1; 48000; 16; 768000; 0; 
+PCM; 1; 48000; 16; 768000; 0; 
+)"},
+    };
+    for (const auto& Case : Cases)
+    {
+        SCOPED_TRACE(Case.Options);
+        const std::string Source = "-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine=sample_rate=48000 -t 1 ";
+        const std::string Stream = File_Read(Media_Make(Source + Case.Options, "dv"));
+        const Analysis Found(Stream);
+        EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+        EXPECT_EQ(Found.Frames_Count, Case.Frames);
+        EXPECT_EQ(Found.Description(), Case.Description);
+        EXPECT_EQ(Analysis(Stream, {.Frames = false}).Description(), Case.Description);
+    }
+
+    const Analysis Spoiled(Dv_Stream_Change(File_Read(Media_Dv_Make()), Frame_Spoil));
+    EXPECT_EQ(Spoiled.Statistics(u"Errors_Stats_End_03"), Spoiled_Counts);
+}
+
+TEST(File_DvDif, Lines_Without_A_Callback)
+{
+    const Analysis Found(Dv_Stream_Make({.Is_50 = false, .Recording = true}, 5, Frame_Spoil), {.Callback = false});
+    const std::string First =
+        "       0|00:00:00.000|10:00:00:00| |2024-05-17 14:30:00    | |0| | | | | | | | | | | | | |||||||||||\n";
+    const std::string Second =
+        "       1|00:00:00.033|10:00:00:01| |2024-05-17 14:30:00    | |1| | | | | | | | | | | | | |||||||||||\n";
+    const std::string Others =
+        R"(       2|00:00:00.066|10:00:00:02| |2024-05-17 14:30:00    | |2| | | |1| | | | | | | | | |10.00% (     135 "A" errors)||||||||||
+       3|00:00:00.100|10:00:00:03| |2024-05-17 14:30:00    | |3| | | | |2| | | | | | | | ||CH1: 20.00% ( 9 Dseq=0), CH2: no valid DIF|||||||||
+       4|00:00:00.133|10:00:00:04| |2024-05-17 14:30:00    | |4| | | | | |3| | | | | | | |||Timecode incoherency, first detected value is used||||||||
+)";
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_10"), First + Second + Others);
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_03"), First + Others);
+}

@@ -1,0 +1,377 @@
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "Support/Dv_Analysis.h"
+#include "Support/Media.h"
+#include "Support/Mov_File.h"
+#include "Support/Temporary_Folder.h"
+
+#include <fstream>
+#include <sstream>
+#include <zlib.h>
+
+namespace
+{
+using Layout = Mov_File::Layout;
+constexpr Layout Layouts[] = {Layout::Header_Last, Layout::Header_First, Layout::Fragments};
+
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
+/// The numbers of the frames whose line holds a text.
+std::vector<size_t> Frames_With(const std::string& Events, std::string_view Text)
+{
+    std::vector<size_t> Found;
+    std::istringstream Lines(Events);
+    std::string Line;
+    for (size_t Frame = 0; std::getline(Lines, Line); Frame++)
+        if (Line.find(Text) != std::string::npos)
+            Found.push_back(Frame);
+    return Found;
+}
+}
+
+TEST(File_Mpeg4, Frames_Are_Those_Of_The_Stream)
+{
+    const auto Frames = Dv_Frames_Spoiled(11);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    ASSERT_GE(std::ranges::count(Raw.Events, '\n'), Frames.size());
+    const Mov_File File(Frames);
+    for (const auto Order : Layouts)
+        for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}, Feed_Way{}})
+        {
+            const Dv_Analysis<File_Mpeg4> Movie(File.Bytes(Order), Way);
+            EXPECT_EQ(Movie.Events, Raw.Events) << "layout " << int(Order) << ", pieces of " << Way.Piece;
+            EXPECT_NE(Movie.Fields.find("Video 0 FrameCount=10\n"), std::string::npos) << Movie.Fields;
+            EXPECT_NE(Movie.Fields.find("Video 0 Duration=400\n"), std::string::npos) << Movie.Fields;
+        }
+}
+
+TEST(File_Mpeg4, Frames_In_Files_Of_Other_Writers)
+{
+    const auto Tape = Media_Dv_Make();
+    const auto Good = File_Read(Tape);
+    constexpr size_t Frame_Size = 144000;
+    const auto Bad = Dv_Stream_Change(Good, [](size_t Number, Dv_Frame& Frame) {
+        if (Number % 5 == 0)
+            Frame.Video_Conceal(Number + 1, 0xF);
+        if (Number == 24)
+            Frame.Arb_Mix(3, 7);
+    });
+    const Dv_Analysis<File_DvDif> Raw(Bad);
+
+    for (const std::string Flags : {"", "-movflags +faststart", "-movflags frag_keyframe+empty_moov"})
+    {
+        auto Movie = File_Read(Media_Make("-i '" + Tape.native() + "' -c copy " + Flags, "mov"));
+        for (size_t Begin = 0, Found = 0; Begin < Good.size(); Begin += Frame_Size)
+        {
+            Found = Movie.find(Good.substr(Begin, Frame_Size), Found);
+            ASSERT_NE(Found, std::string::npos);
+            Movie.replace(Found, Frame_Size, Bad, Begin, Frame_Size);
+        }
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Movie).Events, Raw.Events) << Flags;
+    }
+}
+
+TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
+{
+    const struct
+    {
+        Mov_File::Runs Durations;
+        std::vector<size_t> Frames;
+    } Cases[] = {
+        {{{10, 1000}}, {}}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 9, 10}}, {{{1, 960}, {9, 1000}}, {0}},
+        {{{9, 1000}, {1, 2000}}, {10}},
+        {{{5, 1000}, {5, 1001}}, {0, 1, 2, 3, 4}}, // the later one of two that are equally usual counts
+    };
+    Mov_File File(Dv_Frames_Spoiled(11)); // the NULL blocks of frame 6 make it two
+    for (const auto& Case : Cases)
+        for (const auto Order : Layouts)
+        {
+            File.Durations = Case.Durations;
+            const Dv_Analysis<File_Mpeg4> Movie(File.Bytes(Order));
+            EXPECT_EQ(std::ranges::count(Movie.Events, '\n'), 11);
+            EXPECT_EQ(Frames_With(Movie.Events, "stts"), Case.Frames) << "layout " << int(Order);
+        }
+}
+
+TEST(File_Mpeg4, Media_Data_Is_Read_Once)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    const Mov_File File(Frames);
+    const auto Empty = Mov_Atom("mdat", "");
+    const auto Data = File.Media_Data();
+    const struct
+    {
+        const char* Name;
+        std::string Before; ///< the movie header
+        std::string After;
+        uint64_t Data_Begin;
+    } Cases[] = {
+        {"empty data behind", Data, Empty, 8},
+        {"empty data on both sides", Empty + Data, Empty, 16},
+        {"data behind", Empty, Data, 16 + File.Movie({1, 2}).size()},
+    };
+    for (const auto& [Name, Before, After, Data_Begin] : Cases)
+        EXPECT_EQ(
+            Dv_Analysis<File_Mpeg4>(Before + File.Movie(File.Chunk_Offsets(Data_Begin)) + After).Events, Raw.Events)
+            << Name;
+}
+
+/// The last frame of a copy that broke off is there in part.
+TEST(File_Mpeg4, Cut_Short)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    const auto Movie = Mov_File(Frames).Bytes(Layout::Header_First);
+    const auto Data = Movie.find(Frames[0]);
+    for (const size_t Held : {size_t{144000}, size_t{300000}, size_t{144000 * 3 + 1000 + 5000}})
+    {
+        const auto Gap = Held > 144000 * 3 ? 1000 : 0;
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Movie.substr(0, Data + Held)).Events,
+            Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames).substr(0, Held - Gap)).Events)
+            << Held;
+    }
+}
+
+TEST(File_Mpeg4, Compressed_Header)
+{
+    Mov_File File(Dv_Frames_Spoiled(6));
+    File.Movie_Atoms = Mov_Atom("udta", Mov_Atom("\251nam", Bytes_BE(7, 2) + Bytes_BE(0, 2) + "My clip"));
+    const auto Plain = File.Bytes(Layout::Header_Last);
+    const auto Header = File.Movie(File.Chunk_Offsets(28));
+    const auto Compress = [](const std::string& Inflated, size_t Size_Told) {
+        std::string Deflated(compressBound(Inflated.size()), '\0');
+        uLongf Size = Deflated.size();
+        compress(reinterpret_cast<Bytef*>(Deflated.data()), &Size, reinterpret_cast<const Bytef*>(Inflated.data()),
+            Inflated.size());
+        Deflated.resize(Size);
+        return Mov_Atom(
+            "moov", Mov_Atom("cmov", Mov_Atom("dcom", "zlib") + Mov_Atom("cmvd", Bytes_BE(Size_Told, 4) + Deflated)));
+    };
+    const auto Data = Plain.substr(0, Plain.size() - Header.size());
+
+    const Dv_Analysis<File_Mpeg4> Expected(Plain);
+    const Dv_Analysis<File_Mpeg4> Compressed(Data + Compress(Header, Header.size()));
+    EXPECT_EQ(Compressed.Events, Expected.Events);
+    for (const std::string Line :
+        {"General 0 Title=My clip\n", "Video 0 CodecID=dvcp\n", "Video 0 ID=1\n", "Video 0 Width=720\n"})
+    {
+        EXPECT_NE(Expected.Fields.find(Line), std::string::npos) << Expected.Fields;
+        EXPECT_NE(Compressed.Fields.find(Line), std::string::npos) << Compressed.Fields;
+    }
+    EXPECT_NE(Compressed.Fields.find("General 0 Format_Settings=Compressed header\n"), std::string::npos);
+
+    // Neither a wrong size nor a header within the header leads anywhere.
+    for (const auto& Movie : {Compress(Header, Header.size() - 1), Compress(Header, 0xFFFFFFFF),
+             Compress(Compress(Header, Header.size()), 4000)})
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Data + Movie).Events, "");
+}
+
+TEST(File_Mpeg4, Descriptions)
+{
+    const std::string Picture = "-f lavfi -i testsrc2=size=320x240:rate=30000/1001 -f lavfi -i sine=sample_rate=44100 ";
+    const struct
+    {
+        std::string Arguments;
+        const char* Extension;
+        std::vector<std::string> Lines;
+    } Cases[] = {
+        {Picture + "-t 1 -c:v mpeg4 -c:a aac -metadata title=Clip -metadata artist=Me -metadata:s:a:0 language=fra "
+                   "-timecode 01:00:00:00",
+            "mp4",
+            {"General 0 Format=MPEG-4", "General 0 CodecID=isom", "General 0 Title=Clip", "General 0 Performer=Me",
+                "Video 0 ID=1", "Video 0 Format=MPEG-4 Visual", "Video 0 Width=320", "Video 0 FrameRate=29.970",
+                "Video 0 FrameRate_Mode=CFR", "Video 0 FrameCount=30", "Video 0 Duration=1001", "Video 0 Delay=3603600",
+                "Video 0 Delay_Settings=DropFrame=No / 24HourMax=No / IsVisual=No", "Audio 0 ID=2",
+                "Audio 0 Format=AAC", "Audio 0 SamplingRate=44100", "Audio 0 Language=fr"}},
+        {Picture + "-vn -t 1 -c:a aac -metadata track=3/12 -metadata genre=Jazz -metadata comment=Good", "m4a",
+            {"General 0 CodecID=M4A ", "General 0 InternetMediaType=audio/mp4", "General 0 Track/Position=3",
+                "General 0 Track/Position_Total=12", "General 0 Genre=Jazz", "General 0 Comment=Good",
+                "Audio 0 Format=AAC"}},
+        {Picture + "-t 1 -c:v mjpeg -c:a pcm_s16le -metadata title=Clip -metadata:s:a:0 language=fra", "mov",
+            {"General 0 CodecID=qt  ", "General 0 Title=Clip", "Video 0 CodecID=jpeg", "Video 0 Format=M-JPEG",
+                "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM", "Audio 0 Channel(s)=1",
+                "Audio 0 Resolution=16", "Audio 0 SamplingRate=44100", "Audio 0 BitRate=705600",
+                "Audio 0 BitRate_Mode=CBR", "Audio 0 Format_Settings_Endianness=Little"}},
+        {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
+            {"General 0 tape=A7", "Video 0 FrameCount=30"}},
+    };
+    for (const auto& [Arguments, Extension, Lines] : Cases)
+    {
+        File_Mpeg4 Parser;
+        const auto Fields = "\n" + Feed(Parser, File_Read(Media_Make(Arguments, Extension)), {65536});
+        for (const auto& Line : Lines)
+            EXPECT_NE(Fields.find("\n" + Line + "\n"), std::string::npos) << Line << " is missing:" << Fields;
+    }
+}
+
+TEST(File_Mpeg4, Metadata)
+{
+    const auto Handler = [](const std::string& Type) {
+        return Mov_Full_Atom("hdlr", Bytes_BE(0, 4) + Type + std::string(13, '\0'));
+    };
+    const auto Data = [](uint32_t Type, const std::string& Value) {
+        return Mov_Atom("data", Bytes_BE(Type, 4) + Bytes_BE(0, 4) + Value);
+    };
+    const auto Key = [](const std::string& Name) { return Mov_Atom("mdta", "com.apple.quicktime." + Name); };
+    const auto User = [](const std::string& Atoms) { return Mov_Atom("udta", Atoms); };
+    const auto Language_Text = [](const std::string& Code, const std::string& Text) {
+        return Mov_Full_Atom(Code, Bytes_BE(0x15C7, 2) + Text);
+    };
+    const struct
+    {
+        std::string Atoms;
+        std::string Lines;
+    } Cases[] = {
+        {User(Mov_Atom(
+             "\251nam", Bytes_BE(5, 2) + Bytes_BE(0, 2) + "Hello" + Bytes_BE(5, 2) + Bytes_BE(1, 2) + "Salut")),
+            "General 0 Title=Hello\n"},
+        {User(Mov_Atom("\251src", Bytes_BE(2, 2) + Bytes_BE(0, 2) + "\xE9t")), "General 0 DistributedBy=\u00E9t\n"},
+        {User(Language_Text("albm", std::string("\xFE\xFF\0A\0B", 6))), "General 0 Album=AB\n"},
+        {User(Language_Text("kywd", "\x02\x02"
+                                    "dv\x04tape")),
+            "General 0 Keywords=dv / tape\n"},
+        {User(Mov_Full_Atom(
+             "chpl", std::string(4, '\0') + "\x02" + Bytes_BE(0, 8) + "\1A" + Bytes_BE(600000000, 8) + "\1B")),
+            "Menu 0 00:00:00.000=A\nMenu 0 00:01:00.000=B\n"},
+        {User(Mov_Full_Atom(
+             "meta", Handler("mdir") +
+                         Mov_Atom("ilst",
+                             Mov_Atom("covr", Data(13, "\xFF\xD8\xFF")) + Mov_Atom("gnre", Data(0, Bytes_BE(18, 2))) +
+                                 Mov_Atom("tmpo", Data(21, Bytes_BE(99, 2))) + Mov_Atom("abcd", Data(21, "\xFF\xFE")) +
+                                 Mov_Atom("----", Mov_Full_Atom("name", "MyKey") + Data(1, "x"))))),
+            "General 0 Genre=17\nGeneral 0 Cover=Yes\nGeneral 0 Cover_Data=/9j/\nGeneral 0 abcd=-2\nGeneral 0 "
+            "MyKey=x\n"},
+        {Mov_Atom("meta",
+             Handler("mdta") + Mov_Full_Atom("keys", Bytes_BE(2, 4) + Key("version") + Key("displayname")) +
+                 Mov_Atom("ilst",
+                     Mov_Atom(Bytes_BE(1, 4), Data(1, "7.6 (1290)")) + Mov_Atom(Bytes_BE(2, 4), Data(1, "Clip")))),
+            "General 0 Title=Clip\nGeneral 0 Encoded_Library=Apple QuickTime 7.6\n"},
+    };
+    for (const auto& [Atoms, Lines] : Cases)
+    {
+        Mov_File File({"no DV"});
+        File.Vendor = "appl";
+        File.Movie_Atoms = Atoms;
+        File_Mpeg4 Parser;
+        const auto Fields = "\n" + Feed(Parser, File.Bytes(Layout::Header_First));
+        std::istringstream Wanted(Lines);
+        for (std::string Line; std::getline(Wanted, Line);)
+            EXPECT_NE(Fields.find("\n" + Line + "\n"), std::string::npos) << Line << " is missing:" << Fields;
+    }
+}
+
+TEST(File_Mpeg4, Wrong_Tables_Lose_No_Frame)
+{
+    auto Frames = Dv_Frames_Spoiled(6);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    const auto Movie = Mov_File(Frames).Bytes(Layout::Header_Last);
+    const struct
+    {
+        const char* Atom;
+        size_t Offset; ///< from its code on
+        std::string Bytes;
+    } Cases[] = {
+        {"stts", 8, Bytes_BE(0xFFFFFFFF, 4)}, {"stsc", 8, Bytes_BE(0xFFFFFFFF, 4)},
+        {"stsz", 12, Bytes_BE(0xFFFFFFFF, 4)}, {"stco", 8, Bytes_BE(0xFFFFFFFF, 4)},
+        {"stts", 12, Bytes_BE(0xFFFFFFFF, 4)}, // samples without end
+        {"tkhd", 16, Bytes_BE(0xFFFFFFFF, 4)}, // the track's ID
+        {"mdhd", 16, Bytes_BE(0, 4)},          // no time scale
+        {"mdhd", 20, Bytes_BE(0xFFFFFFFE, 4)}, // a duration without end
+        {"dvcp", 36, Bytes_BE(0, 4)},          // no width, no height
+        {"dvcp", 82, Bytes_BE(0, 2)},          // a colour table that isn't there
+        {"hdlr", 12, "????"},                  // the stream comes from the media's header
+    };
+    for (const auto& [Atom, Offset, Bytes] : Cases)
+    {
+        auto Wrong = Movie;
+        Wrong.replace(Wrong.rfind(Atom) + Offset, Bytes.size(), Bytes);
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Wrong).Events, Raw.Events) << Atom << " " << Offset;
+    }
+
+    // Frames that the capture left empty.
+    for (const size_t Empty : {0, 2, 5, 8})
+        Frames.insert(Frames.begin() + static_cast<ptrdiff_t>(Empty), "");
+    for (const auto Order : Layouts)
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events);
+}
+
+TEST(File_Mpeg4, Hostile_Atoms_End)
+{
+    std::string Nested;
+    for (int Depth = 0; Depth < 300; Depth++) // ES descriptors, each with its size, a number and flags
+        Nested = "\x03" + Bytes_BE(0x80 | (Nested.size() + 3) >> 7, 1) + Bytes_BE((Nested.size() + 3) & 0x7F, 1) +
+                 std::string(3, '\0') + Nested;
+
+    Mov_File File(Dv_Frames_Spoiled(4));
+    File.Codec = std::string("DV\0\0", 4); // its name is that of the format, which makes it no DV
+    File.Entry_Atoms = Mov_Atom("avcC", "\x01") + Mov_Full_Atom("esds", Nested);
+    EXPECT_EQ(Dv_Analysis<File_Mpeg4>(File.Bytes(Layout::Header_Last)).Events, "");
+
+    // Samples of one byte without number, in chunks that lie over one another.
+    auto Movie = Mov_File(Dv_Frames_Spoiled(4)).Bytes(Layout::Header_Last);
+    Movie.replace(Movie.rfind("stsz") + 8, 8, Bytes_BE(7, 4) + Bytes_BE(0xFFFFFFFF, 4));
+    Movie.replace(Movie.rfind("stsc") + 16, 4, Bytes_BE(0x7FFFFFFF, 4));
+    Movie.replace(Movie.rfind("stco") + 16, 4, Bytes_BE(30, 4));
+    Dv_Analysis<File_Mpeg4> Overlapping(Movie);
+    EXPECT_TRUE(Overlapping.Parser.Is_Finished());
+}
+
+namespace
+{
+/// The reference of a track whose media is in another file.
+std::string Alias_Make(const std::string& Folder, const std::string& Name)
+{
+    std::string Record =
+        Bytes_BE(0, 4) + Bytes_BE(0, 2) + Bytes_BE(2, 2) + std::string(42, '\0') + Bytes_BE(Name.size(), 1) + Name;
+    Record.resize(150, '\0');
+    if (!Folder.empty())
+        Record += Bytes_BE(0, 2) + Bytes_BE(Folder.size(), 2) + Folder + std::string(Folder.size() % 2, '\0');
+    Record += Bytes_BE(0xFFFF, 2) + Bytes_BE(0, 2);
+    Record.replace(4, 2, Bytes_BE(Record.size(), 2));
+    return Mov_Atom("dinf", Mov_Full_Atom("dref", Bytes_BE(1, 4) + Mov_Full_Atom("alis", Record)));
+}
+}
+
+TEST(File_Mpeg4, Media_In_Other_Files)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    const Temporary_Folder Folder;
+    const auto Stream = Dv_Frames_Join(Frames);
+    Mov_File Movie(Frames);
+    Movie.Media_Info = Alias_Make("", "Self.mov");
+    const auto Back = Movie.Bytes(Layout::Header_First);
+    Folder.File_Make("Other.mov", Back);
+    Folder.File_Make("Tape/Clip.dv", Stream);
+    const struct
+    {
+        const char* Folder;
+        const char* Name;
+        const char* Source;
+        const char* Source_Info;
+        size_t Size; ///< of the other file
+    } Cases[] = {
+        {"", "Self.mov", "", "", 0}, {"Tape", "Clip.dv", "Tape/Clip.dv", "", Stream.size()},
+        {"", "Gone.dv", "Gone.dv", "Missing", 0}, {"..", "Clip.dv", "../Clip.dv", "Missing", 0},
+        {"", "Tape/Clip.dv", "Tape/Clip.dv", "Missing", 0},
+        {"", "Other.mov", "Other.mov", "Missing", Back.size()}, // there it is this file that can't be opened again
+    };
+    for (const auto& Case : Cases)
+    {
+        Movie.Media_Info = Alias_Make(Case.Folder, Case.Name);
+        const auto Bytes = Movie.Bytes(Layout::Header_First);
+        Kerulo_Internal Analysis;
+        ASSERT_NE(Analysis.Analysis_Start(Folder.File_Make("Self.mov", Bytes)), 0U);
+        const auto Field = [&](Stream_Kind Kind, const char16_t* Name) {
+            return Analysis.Field_By_Name(Kind, 0, Name).Utf8_Encode();
+        };
+        EXPECT_EQ(Field(Stream_Kind::Video, u"Source"), Case.Source);
+        EXPECT_EQ(Field(Stream_Kind::Video, u"Source_Info"), Case.Source_Info) << Case.Source;
+        const auto Size = Bytes.size() + Case.Size;
+        EXPECT_EQ(Field(Stream_Kind::General, u"FileSize"), std::to_string(Size)) << Case.Source;
+    }
+}

@@ -1,0 +1,90 @@
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "Support/Avi_File.h"
+#include "Support/Dv_Analysis.h"
+
+namespace
+{
+constexpr size_t Frames_Count = 12;
+
+struct Avi_Case
+{
+    const char* Name;
+    Avi_File::Options Options;
+};
+
+class File_Riff_Dv : public testing::TestWithParam<Avi_Case>
+{
+};
+
+INSTANTIATE_TEST_SUITE_P(Captures, File_Riff_Dv,
+    testing::Values(Avi_Case{"Type_1", {.Type_1 = true}}, Avi_Case{"Type_2", {}},
+        Avi_Case{"OpenDml_Type_1", {.Type_1 = true, .Segments = 3}}, Avi_Case{"OpenDml_Type_2", {.Segments = 3}},
+        Avi_Case{"Interrupted", {.Interrupted = true}},
+        Avi_Case{"OpenDml_Interrupted", {.Segments = 3, .Interrupted = true}}),
+    [](const auto& Info) { return Info.param.Name; });
+}
+
+TEST_P(File_Riff_Dv, Every_Frame_Once)
+{
+    const auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    ASSERT_GE(std::ranges::count(Raw.Events, '\n'), Frames.size());
+
+    const Avi_File File(Frames, GetParam().Options);
+    for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}, Feed_Way{}})
+    {
+        const Dv_Analysis<File_Riff> Avi(File.Bytes, Way);
+        EXPECT_EQ(Avi.Events, Raw.Events) << "pieces of " << Way.Piece;
+        EXPECT_NE(Avi.Fields.find("Video 0 Duration=440\n"), std::string::npos) << Avi.Fields;
+    }
+}
+
+/// A copy that broke off holds every frame up to there, the last one in part.
+TEST_P(File_Riff_Dv, Cut_Short)
+{
+    const auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    const Avi_File File(Frames, GetParam().Options);
+    for (const size_t Cut : {size_t{300000}, File.Frame_Offsets[5], File.Frame_Offsets[7] + 144000, File.Frame_Offsets[9] + 40})
+    {
+        std::string Held;
+        for (size_t Frame = 0; Frame < Frames.size() && File.Frame_Offsets[Frame] < Cut; Frame++)
+            Held += Frames[Frame].substr(0, Cut - File.Frame_Offsets[Frame]);
+        const Dv_Analysis<File_DvDif> Raw(Held);
+        const Dv_Analysis<File_Riff> Avi(std::string_view(File.Bytes).substr(0, Cut));
+        EXPECT_EQ(Avi.Events, Raw.Events) << "cut at " << Cut;
+        // What the file should hold differs from what it does.
+        if (!GetParam().Options.Interrupted)
+        {
+            EXPECT_NE(Avi.Fields.find("Video 0 FrameCount=11\n"), std::string::npos) << Avi.Fields;
+        }
+    }
+}
+
+/// Bytes were lost where a chunk begins: that frame is gone, the others aren't.
+TEST(File_Riff_Dv_Damaged, Chunk_Header_Lost)
+{
+    auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    Avi_File File(Frames, {});
+    File.Bytes.replace(File.Frame_Offsets[5] - 100, 200, 200, '\0');
+    Frames.erase(Frames.begin() + 5);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+        EXPECT_EQ(Dv_Analysis<File_Riff>(File.Bytes, Way).Events, Raw.Events) << "pieces of " << Way.Piece;
+}
+
+/// Without the analysis a few frames describe the stream, and the indexes count the others.
+TEST(File_Riff_Dv_Described, Indexes_Count)
+{
+    for (const size_t Segments : {1, 3})
+    {
+        const Avi_File File(Dv_Frames_Spoiled(Frames_Count), {.Segments = Segments});
+        for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+        {
+            const Dv_Analysis<File_Riff> Avi(File.Bytes, Way, u"0");
+            EXPECT_EQ(Avi.Events, "");
+            for (const char* Line : {"Video 0 FrameCount=11\n", "Video 0 StreamSize=1584000\n", "Video 0 Standard=PAL\n",
+                     "Audio 0 Duration=440\n", "Audio 0 Interleave_VideoFrames=1.00\n", "Audio 0 Interleave_Preload=40\n"})
+                EXPECT_NE(Avi.Fields.find(Line), std::string::npos) << Line << Avi.Fields;
+        }
+    }
+}

@@ -1,0 +1,182 @@
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "Support/Avi_File.h"
+#include "Support/Media.h"
+
+#include <fstream>
+#include <sstream>
+
+using namespace std::string_literals;
+
+namespace
+{
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
+/// Whether a parser found all of these lines.
+void Lines_Expect(const std::string& Found, std::initializer_list<const char*> Lines)
+{
+    for (const std::string Line : Lines)
+        EXPECT_NE(("\n" + Found).find("\n" + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
+}
+
+std::string Wave_Make(const std::string& Chunks_Before, const std::string& Data, const std::string& Chunks_After = {})
+{
+    // 8000 Hz, mono, 8 bits
+    const std::string Format = Number_LE(1, 2) + Number_LE(1, 2) + Number_LE(8000, 4) + Number_LE(8000, 4) +
+                               Number_LE(1, 2) + Number_LE(8, 2);
+    return Riff_List(
+        "WAVE", Chunks_Before + Riff_Chunk("fmt ", Format) + Riff_Chunk("data", Data) + Chunks_After, "RIFF");
+}
+
+std::string Avi_Make(const std::string& Chunks)
+{
+    return Riff_List("AVI ", Chunks, "RIFF");
+}
+}
+
+TEST(File_Riff, Audio_Files)
+{
+    const std::string Tone = "-f lavfi -i sine=sample_rate=8000 -t 2 -ac 2 ";
+    const struct
+    {
+        std::string Arguments;
+        std::string Extension;
+        const char* Format;
+    } Cases[] = {
+        {"", "wav", "General 0 Format=Wave"},
+        {"-rf64 always", "wav", "General 0 Format_Profile=RF64"},
+        {"", "w64", "General 0 Format=Wave64"},
+        {"", "aiff", "General 0 Format=AIFF"},
+    };
+    for (const auto& [Arguments, Extension, Format] : Cases)
+    {
+        const auto Found = Feed_Every_Way<File_Riff>(File_Read(Media_Make(Tone + Arguments, Extension)));
+        Lines_Expect(Found, {Format, "General 0 Duration=2000", "Audio 0 Format=PCM", "Audio 0 BitRate=256000",
+                                "Audio 0 Channel(s)=2", "Audio 0 SamplingRate=8000", "Audio 0 Resolution=16"});
+    }
+
+    const auto Extensible = Feed_Every_Way<File_Riff>(File_Read(Media_Make(Tone + "-c:a pcm_s24le", "wav")));
+    Lines_Expect(Extensible, {"Audio 0 Format=PCM", "Audio 0 CodecID=00000001-0000-0010-8000-00AA00389B71",
+                                 "Audio 0 ChannelPositions=Front: L R", "Audio 0 Duration=2000"});
+}
+
+/// The duration is that of the sound, whatever else is in the file; a recording that was interrupted has no sizes.
+TEST(File_Riff, Wave_Duration)
+{
+    const std::string Second(8000, '\x80');
+    const auto Picture = Riff_Chunk("junk", std::string(100000, 'x'));
+    auto Unwritten = Wave_Make({}, Second);
+    Unwritten.replace(4, 4, 4, '\0');
+    Unwritten.replace(Unwritten.size() - 8004, 4, "\xFF\xFF\xFF\xFF");
+    for (const auto& File : {Wave_Make({}, Second), Wave_Make(Picture, Second), Wave_Make({}, Second, Picture), Unwritten})
+        Lines_Expect(Feed_Every_Way<File_Riff>(File), {"Audio 0 StreamSize=8000", "Audio 0 Duration=1000"});
+}
+
+TEST(File_Riff, Broadcast_Wave)
+{
+    const auto Text = [](std::string Value, size_t Size) {
+        Value.resize(Size);
+        return Value;
+    };
+    const auto Extension = Riff_Chunk("bext",
+        Text("Interview", 256) + Text("Archive", 32) + Text("", 32) + "2010-01-0203:04:05" + Number_LE(16000, 8) +
+            Text("", 256) + Text("A=PCM,F=8000", 98));
+    Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Extension, std::string(8000, '\x80'))),
+        {"General 0 Description=Interview", "General 0 Producer=Archive", "General 0 Encoded_Date=UTC 2010-01-02 03:04:05",
+            "General 0 Encoded_Library_Settings=A=PCM,F=8000", "Audio 0 Delay=2", "Audio 0 Duration=1000"});
+
+    // The chunk after one that is too short is read all the same.
+    Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Riff_Chunk("bext", "Interview"), std::string(8000, '\x80'))),
+        {"Audio 0 Duration=1000"});
+}
+
+TEST(File_Riff, Tags)
+{
+    const auto Info = Riff_List("INFO",
+        Riff_Chunk("INAM", "My film\0\0\0"s) + Riff_Chunk("ICRD", "2009-05-06T07:08:09Z") +
+            Riff_Chunk("IXYZ", "abc") + Riff_Chunk("IENG", "A") + Riff_Chunk("ITCH", "B") + Riff_Chunk("IGNR", ""));
+    Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info + Riff_Chunk("JUNK", "Some Writer"))),
+        {"General 0 Title=My film", "General 0 Recorded_Date=UTC 2009-05-06 07:08:09", "General 0 IXYZ=abc",
+            "General 0 EncodedBy=A / B", "General 0 Encoded_Library=Some Writer"});
+
+    const auto Texts = "Song\0Singer\0Album\0x\0Genre\0Comment\0"s;
+    const auto Trailer = Texts + Number_LE(7, 4) + Number_LE(Texts.size() + 12, 4) + "W3DI";
+    Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info) + Trailer),
+        {"General 0 Track=Song", "General 0 Album=Album", "General 0 Track/Position=7"});
+}
+
+/// Without a parser for the video the indexes tell its size and duration.
+TEST(File_Riff, Video_Counted)
+{
+    const auto Video = File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -t 2 -c:v ffv1", "avi"));
+    Lines_Expect(Feed_Every_Way<File_Riff>(Video),
+        {"Video 0 Format=FFV1", "Video 0 Width=64", "Video 0 FrameRate=25.000", "Video 0 FrameCount=50"});
+}
+
+TEST(File_Riff, Other_Forms)
+{
+    const auto Header_Midi = "MThd" + Bytes_BE(6, 4) + "\0\1\0\2\0\x60"s;
+    const auto Smv = "SMV0"
+                     "02"
+                     "000" +
+                     Number_LE(128, 3) + Number_LE(96, 3) + std::string(6, '\0') + Number_LE(9997, 3) + Number_LE(12, 3) +
+                     Number_LE(99, 3) + std::string(21, '\0') + std::string(30000, '\1');
+    const auto Qlcm = "\1\0\x41\x6D\x7F\x5E\x15\xB1\xD0\x11"s + std::string(90, '\0') + Number_LE(13000, 2) +
+                      std::string(4, '\0') + Number_LE(8000, 2) + Number_LE(16, 2) + Number_LE(5, 4) + std::string(36, '\0');
+    const struct
+    {
+        std::string File;
+        std::initializer_list<const char*> Lines;
+    } Cases[] = {
+        {Header_Midi + "MTrk" + Bytes_BE(4, 4) + "abcd", {"General 0 Format=MIDI", "Audio 0 Format=MIDI"}},
+        {Smv, {"General 0 Format_Profile=SMV v2", "Video 0 Width=128", "Video 0 FrameCount=100", "Video 0 StreamSize=1000000"}},
+        {Riff_List("QLCM", Riff_Chunk("fmt ", Qlcm), "RIFF"), {"Audio 0 Format=QCELP", "Audio 0 SamplingRate=8000"}},
+        {Riff_List("PAL ", "colours", "RIFF"), {"General 0 Format=RIFF Palette"}},
+    };
+    for (const auto& [File, Lines] : Cases)
+        Lines_Expect(Feed_Every_Way<File_Riff>(File), Lines);
+}
+
+TEST(File_Riff, Ancillary_Packets)
+{
+    const auto Packet = "\x61\2\1\2\3\1\x96\2\x69\1\x55\2\x2C\1"s;
+    const auto Form = Riff_List("rcrd", Riff_List("fld ", Riff_List("anc ", Riff_Chunk("pyld", Packet))), "RIFF");
+    Ancillary_Payload_Queue Captions = {{1, 2, 3}};
+    File_Riff Parser;
+    Parser.Ancillary_Cdp_Target = &Captions;
+    Feed(Parser, Form + Form);
+    EXPECT_EQ(Captions, Ancillary_Payload_Queue({{0x96, 0x69, 0x55}}));
+}
+
+TEST(File_Riff, Other_Formats_Refused)
+{
+    for (const auto& File : {std::string(70000, '\0'), "RIFF\x10\0\0\0ABCDxxxxxxxxxxxx"s, "abc"s})
+        EXPECT_EQ(Feed_Every_Way<File_Riff>(File), "");
+}
+
+TEST(Channel_Mask, Texts)
+{
+    const struct
+    {
+        uint32_t Mask;
+        const char* Positions;
+        const char* Counts;
+    } Cases[] = {
+        {0x3F, "Front: L C R, Back: L R, LFE", "3/0/2.1"},
+        {0x60F, "Front: L C R, Side: L R, LFE", "3/2/0.1"},
+        {0x600, ", Side: L R", "0/2/0"},
+        {0x8, ", LFE", "0/0/0.1"},
+        {0x840, "", "0/0/0"},
+    };
+    for (const auto& [Mask, Positions, Counts] : Cases)
+    {
+        EXPECT_EQ(Channel_Mask_Positions(Mask), Positions);
+        EXPECT_EQ(Channel_Mask_Counts(Mask), Counts);
+    }
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Dv_Frames.h"
+
+/// What the analysis of a DV stream, or of a container of one, tells its host: the frame events, a line each, and the
+/// fields.
+template<class Parser_Type>
+class Dv_Analysis
+{
+public:
+    explicit Dv_Analysis(std::string_view Input, Feed_Way Way = {65536}, const char16_t* Frames_On = u"1")
+    {
+        Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
+        Settings.Setting_Apply(u"File_DvDif_Analysis", Frames_On);
+        Settings.Setting_Apply(u"File_Event_CallBackFunction",
+            u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
+                u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
+        Parser.Stream_Tables_Attach(&Settings);
+        Fields = Feed(Parser, Input, Way);
+    }
+
+    std::string Events;
+    std::string Fields;
+    Parser_Type Parser;
+
+private:
+    static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
+    {
+        const auto& Event = *static_cast<const Event_DvDif_Frame*>(Record);
+        if (Size != sizeof(Event) || Event.Code != Event_DvDif_Frame_Code)
+            return;
+        auto& Events = reinterpret_cast<Dv_Analysis*>(User_Handler)->Events;
+        for (const uint32_t Value : std::initializer_list<uint32_t>{Event.Timecode.Seconds, Event.Timecode.Frames,
+                 Event.Timecode.Not_Consecutive, Event.Timecode.Repeated, Event.RecDateTime.Seconds,
+                 Event.RecDateTime.Not_Consecutive, Event.Arb.Value, Event.Arb.Not_Consecutive, Event.Arb.Repeated,
+                 static_cast<uint32_t>(Event.Level)})
+            Events += Text_String::Number_Make(Value).Utf8_Encode() + " ";
+        Events.append(Event.Comment ? Event.Comment : "").append("\n");
+    }
+
+    Analysis_Settings Settings;
+};
+
+/// The frames of a bad transfer; number 8 was dropped.
+inline std::vector<std::string> Dv_Frames_Spoiled(size_t Count)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, Count, [&](size_t Number, Dv_Frame& Frame) {
+        if (Number == 2)
+            Frame.Video_Conceal(200, 0xA);
+        if (Number == 4)
+            Frame.Audio_Lose(3, 2);
+        if (Number == 6)
+            Frame.Blocks_Clear(500, 20);
+        if (Number != 8)
+            Frames.push_back(Frame.Bytes);
+    });
+    return Frames;
+}
+
+inline std::string Dv_Frames_Join(const std::vector<std::string>& Frames)
+{
+    std::string Stream;
+    for (const auto& Frame : Frames)
+        Stream += Frame;
+    return Stream;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+
+#include <unistd.h>
+
+/// A media file made by ffmpeg from its arguments (all but the output's name). It is made once and shared by every
+/// test that asks for the same, so tests only read it:
+///
+///     Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 1 -target pal-dv", "dv")
+inline std::filesystem::path Media_Make(const std::string& Arguments, const std::string& Extension)
+{
+    namespace fs = std::filesystem;
+
+    const fs::path Folder = fs::path(testing::TempDir()) / ("Vorlisk_Media_" + std::to_string(getuid()));
+    fs::create_directories(Folder);
+    const std::string Name = std::to_string(std::hash<std::string>()(Arguments));
+    const fs::path File = Folder / (Name + "." + Extension);
+    if (fs::exists(File))
+        return File;
+
+    // Tests run side by side: each makes its own, the last one stays.
+    const fs::path Unfinished = Folder / (Name + "_" + std::to_string(getpid()) + "." + Extension);
+    const std::string Command = "ffmpeg -nostdin -v error -y " + Arguments + " '" + Unfinished.native() + "'";
+    if (std::system(Command.c_str()) != 0)
+        throw std::runtime_error("This failed: " + Command);
+    fs::rename(Unfinished, File);
+    return File;
+}
+
+/// One second of PAL DV.
+inline std::filesystem::path Media_Dv_Make()
+{
+    return Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 1 -target pal-dv", "dv");
+}
