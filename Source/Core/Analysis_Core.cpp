@@ -1,6 +1,6 @@
 #include "Core/Analysis_Core.h"
 
-#include "KeruloLib/Framework/Event.h"
+#include "KeruloLib/Settings/Event.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,11 +13,12 @@ Text_String Address_Text(uintptr_t Address)
 }
 }
 
-Analysis_Core::Analysis_Core() : List_Handle(std::make_unique<KeruloList_Handle>())
+Analysis_Core::Analysis_Core()
+    : List_Handle(std::make_unique<KeruloList_Handle>())
 {
     List().Setting_Apply(u"File_Event_CallBackFunction",
-        u"CallBack=" + Address_Text(reinterpret_cast<uintptr_t>(&Analysis_Core::Event_Receive)) + u";UserHandler="
-            + Address_Text(reinterpret_cast<uintptr_t>(this)));
+        u"CallBack=" + Address_Text(reinterpret_cast<uintptr_t>(&Analysis_Core::Event_Receive)) + u";UserHandler=" +
+            Address_Text(reinterpret_cast<uintptr_t>(this)));
     List().Setting_Apply(u"ParseSpeed", u"1.000");
     List().Setting_Apply(u"File_DvDif_Analysis", u"1");
 }
@@ -105,9 +106,9 @@ std::string Analysis_Core::Video_Field(size_t File, const char16_t* Name) const
     return Field(File, Stream_Kind::Video, 0, Name);
 }
 
-const std::string& Analysis_Core::File_Names_Text()
+std::string Analysis_Core::File_Names_Text()
 {
-    Output.clear();
+    std::string Output;
     const size_t File_Count = List().Files_Count();
     for (size_t File = 0; File < File_Count; File++)
     {
@@ -121,13 +122,12 @@ const std::string& Analysis_Core::File_Names_Text()
 
 /// The library's own report of every file. The statistics of the frame analysis are cut out of it, since the program
 /// shows them in reports of its own.
-const std::string& Analysis_Core::Technical_Report(
-    const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To)
+std::string Analysis_Core::Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To)
 {
     const bool Form_Is_Set = *Form != u'\0';
     if (Form_Is_Set)
         List().Setting_Apply(u"Inform", Form);
-    Output = List().Report_Build().Utf8_Encode();
+    std::string Output = List().Report_Build().Utf8_Encode();
     if (Form_Is_Set)
         List().Setting_Apply(u"Inform", u"");
 
@@ -138,17 +138,17 @@ const std::string& Analysis_Core::Technical_Report(
     return Output;
 }
 
-const std::string& Analysis_Core::Technical_Text()
+std::string Analysis_Core::Technical_Text()
 {
     return Technical_Report(u"", "Errors_Stats_Begin", "\r\n\r\n");
 }
 
-const std::string& Analysis_Core::Technical_Html()
+std::string Analysis_Core::Technical_Html()
 {
     return Technical_Report(u"HTML", "  <tr>\r\n    <td><i>Errors_Stats_Begin :</i></td>", "</table>");
 }
 
-const std::string& Analysis_Core::Technical_Xml()
+std::string Analysis_Core::Technical_Xml()
 {
     return Technical_Report(u"XML", "<Errors_Stats_Begin>", "</track>");
 }

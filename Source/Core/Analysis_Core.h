@@ -25,7 +25,7 @@ struct Frame_Record
 using File_Frames = std::vector<Frame_Record>;
 
 /// The one object between the window and the library: it owns the list of analyses, receives their frames and writes
-/// every report. Operations that return a reference fill Output, which the next of them overwrites.
+/// every report.
 class Analysis_Core
 {
 public:
@@ -38,15 +38,15 @@ public:
     void Session_Start();
     KeruloList_Handle& List() { return *List_Handle; }
 
-    const std::string& File_Names_Text(); ///< a line each
-    const std::string& Summary_Text();
-    const std::string& ByFrame_Text();
-    std::string ByFrame_Table_Text(size_t File); ///< rows of TAB-separated cells; leaves Output alone
-    const std::string& Xml_Report_Text();
-    const std::string& Xmeml_Text(int Version); ///< 3, 4 or 5
-    const std::string& Technical_Text();
-    const std::string& Technical_Html();
-    const std::string& Technical_Xml();
+    std::string File_Names_Text(); ///< a line each
+    std::string Summary_Text();
+    std::string ByFrame_Text();
+    std::string ByFrame_Table_Text(size_t File); ///< rows of TAB-separated cells
+    std::string Xml_Report_Text();
+    std::string Xmeml_Text(int Version); ///< 3, 4 or 5
+    std::string Technical_Text();
+    std::string Technical_Html();
+    std::string Technical_Xml();
 
     bool Show_Header = false;
     bool Show_Closing_Stats = false;
@@ -75,17 +75,16 @@ private:
     std::string Verbosity_Text() const;
     std::string Closing_Stats(size_t File) const;
     bool Has_Dv_Track(size_t File) const;
-    void File_Header_Append(size_t File);
-    void FrameCount_Check_Append(size_t File, size_t File_Count);
+    void File_Header_Append(std::string& Target, size_t File);
+    void FrameCount_Check_Append(std::string& Target, size_t File, size_t File_Count);
 
     // XML documents (Analysis_Core_Xml.cpp, Analysis_Core_Xmeml.cpp)
     void Xml_File_Write(Xml_Writer& Xml, size_t File);
     void Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version);
 
-    const std::string& Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To);
+    std::string Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To);
 
     std::unique_ptr<KeruloList_Handle> List_Handle;
-    std::string Output;
 
     std::mutex Records_Lock; ///< the innermost lock: nothing of the library is called under it
     std::vector<std::unique_ptr<File_Frames>> File_Frames_List;

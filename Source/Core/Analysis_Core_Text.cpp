@@ -65,62 +65,62 @@ bool Analysis_Core::Has_Dv_Track(size_t File) const
     return false;
 }
 
-void Analysis_Core::File_Header_Append(size_t File)
+void Analysis_Core::File_Header_Append(std::string& Target, size_t File)
 {
-    Output.append(General_Field(File, u"CompleteName")).append("\n\n");
+    Target.append(General_Field(File, u"CompleteName")).append("\n\n");
 }
 
-void Analysis_Core::FrameCount_Check_Append(size_t File, size_t File_Count)
+void Analysis_Core::FrameCount_Check_Append(std::string& Target, size_t File, size_t File_Count)
 {
     if (Video_Field(File, u"Format") == "DV")
     {
         const std::string Frame_Count = Video_Field(File, u"FrameCount");
         if (!Frame_Count.empty() && Frame_Count != Video_Field(File, u"FrameCount_Speed"))
-            Output.append("\nWarning, frame count is maybe incoherant (reported by Kerulo: ")
+            Target.append("\nWarning, frame count is maybe incoherant (reported by Kerulo: ")
                 .append(Frame_Count)
                 .append(")\n");
     }
     if (File + 1 < File_Count)
-        Output.append("\n").append(75, '*').append("\n\n");
+        Target.append("\n").append(75, '*').append("\n\n");
 }
 
-const std::string& Analysis_Core::Summary_Text()
+std::string Analysis_Core::Summary_Text()
 {
-    Output.clear();
+    std::string Output;
     const size_t File_Count = List().Files_Count();
     for (size_t File = 0; File < File_Count; File++)
     {
         if (Show_Header)
         {
             Output.append(Header_Line()).append("\n\n");
-            File_Header_Append(File);
+            File_Header_Append(Output, File);
         }
         if (Has_Dv_Track(File))
             Output.append(Line_Breaks_Fix(Closing_Stats(File)));
         else
             Output.append("This file does not appear to include a DV track.");
         Output.append("\n");
-        FrameCount_Check_Append(File, File_Count);
+        FrameCount_Check_Append(Output, File, File_Count);
     }
     return Output;
 }
 
-const std::string& Analysis_Core::ByFrame_Text()
+std::string Analysis_Core::ByFrame_Text()
 {
-    Output.clear();
+    std::string Output;
     const size_t File_Count = List().Files_Count();
     for (size_t File = 0; File < File_Count; File++)
     {
         if (Show_Header)
         {
             Output.append(Header_Line()).append(", verbosity is ").append(Verbosity_Text()).append("\n\n");
-            File_Header_Append(File);
+            File_Header_Append(Output, File);
             Output.append(Line_Breaks_Fix(Video_Field(File, u"Errors_Stats_Begin"))).append("\n");
         }
         Frame_Rows_Append(Output, File);
         if (Show_Closing_Stats)
             Output.append("\n").append(Line_Breaks_Fix(Closing_Stats(File)));
-        FrameCount_Check_Append(File, File_Count);
+        FrameCount_Check_Append(Output, File, File_Count);
     }
     return Output;
 }

@@ -130,9 +130,9 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     Xml.End();
 }
 
-const std::string& Analysis_Core::Xmeml_Text(int Version)
+std::string Analysis_Core::Xmeml_Text(int Version)
 {
-    Output.clear();
+    std::string Output;
     Xml_Writer Xml(Output);
     Xml.Line("<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
     Xml.Line("<!DOCTYPE xmeml>");

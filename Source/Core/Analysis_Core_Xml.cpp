@@ -58,8 +58,8 @@ std::string_view Row_Type(const Frame_Row& Row, bool Is_First, bool Is_Last)
     for (size_t Error = 0; Error < Error_Digit_Count; Error++)
         if (Row.Cell_Is_Filled(Column_Error_First + Error))
             return "error";
-    if (Row.Cell_Is_Filled(Column_Timecode_Flag) || Row.Cell_Is_Filled(Column_Rec_Flag)
-        || Row.Cell_Is_Filled(Column_Arb_Flag))
+    if (Row.Cell_Is_Filled(Column_Timecode_Flag) || Row.Cell_Is_Filled(Column_Rec_Flag) ||
+        Row.Cell_Is_Filled(Column_Arb_Flag))
         return "info";
     return Is_First ? "first" : Is_Last ? "last" : "";
 }
@@ -86,8 +86,8 @@ void Events_Write(Xml_Writer& Xml, const Frame_Row& Row)
     for (const Error_Kind& Error : Error_Kinds)
         if (Row.Cell_Is_Filled(Error.Digit_Column()))
             Xml.Element("event", Error.Comment(Row),
-                Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Error.Id())
-                    + Xml_Writer::Attribute("event_type", Error.Name));
+                Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Error.Id()) +
+                    Xml_Writer::Attribute("event_type", Error.Name));
     Xml.End();
 }
 
@@ -109,8 +109,8 @@ void Frame_Write(Xml_Writer& Xml, const Frame_Row& Row, bool Is_First, bool Is_L
 void Summary_Event_Write(
     Xml_Writer& Xml, const Summary_Label& Label, std::string_view Frames_Line, std::string_view Totals_Line)
 {
-    std::string Attributes = Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Label.Id)
-        + Xml_Writer::Attribute("event_type", Label.Type);
+    std::string Attributes = Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Label.Id) +
+                             Xml_Writer::Attribute("event_type", Label.Type);
     if (!Label.Channel.empty())
         Attributes += Xml_Writer::Attribute("ch", Label.Channel) + " "; // readers expect the blank
     Xml.Begin("event", Attributes);
@@ -217,10 +217,10 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
     Xml.End();
 }
 
-const std::string& Analysis_Core::Xml_Report_Text()
+std::string Analysis_Core::Xml_Report_Text()
 {
     const std::string Header = Header_Line();
-    Output.clear();
+    std::string Output;
     Xml_Writer Xml(Output);
     Xml.Line("<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
     Xml.Begin("vorlisk");

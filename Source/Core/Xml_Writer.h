@@ -8,7 +8,9 @@
 class Xml_Writer
 {
 public:
-    explicit Xml_Writer(std::string& Text) : Target(Text) {}
+    explicit Xml_Writer(std::string& Text)
+        : Target(Text)
+    {}
 
     /// A line as it stands, such as a declaration.
     void Line(std::string_view Text);

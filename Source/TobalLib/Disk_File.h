@@ -22,8 +22,8 @@ public:
     Disk_File& operator=(const Disk_File&) = delete;
     ~Disk_File();
 
-    bool Path_Open(const Text_String& Name, Disk_File_Mode Mode = Disk_File_Mode::Read); ///< tries twice
-    bool Path_Create(const Text_String& Name);                                           ///< created or truncated
+    bool Path_Open(const Text_String& Name, Disk_File_Mode Mode = Disk_File_Mode::Read);
+    bool Path_Create(const Text_String& Name); ///< created or truncated
     void Close();
     bool Is_Open() const { return Handle >= 0; }
 

@@ -7,7 +7,9 @@ class Path_Text : public Text_String
 {
 public:
     using Text_String::Text_String;
-    Path_Text(const Text_String& Other) : Text_String(Other) {}
+    Path_Text(const Text_String& Other)
+        : Text_String(Other)
+    {}
 
     Text_String Directory_Part() const; ///< without the separator
     Text_String Name_Part() const;      ///< without directory and extension

@@ -10,7 +10,8 @@ void Text_Dictionary::Text_Load(const Text_String& Text)
     });
 }
 
-const Text_String& Text_Dictionary::Value_Get(const Text_String& Key)
+const Text_String& Text_Dictionary::Value_Get(const Text_String& Key) const
 {
-    return try_emplace(Key, Key).first->second;
+    const auto Found = find(Key);
+    return Found == end() ? Key : Found->second;
 }

@@ -32,9 +32,15 @@ class Text_String : public std::u16string
 public:
     using std::u16string::u16string;
     Text_String() = default;
-    Text_String(const std::u16string& Other) : std::u16string(Other) {}
-    Text_String(std::u16string&& Other) noexcept : std::u16string(std::move(Other)) {}
-    Text_String(std::u16string_view Other) : std::u16string(Other) {}
+    Text_String(const std::u16string& Other)
+        : std::u16string(Other)
+    {}
+    Text_String(std::u16string&& Other) noexcept
+        : std::u16string(std::move(Other))
+    {}
+    Text_String(std::u16string_view Other)
+        : std::u16string(Other)
+    {}
 
     /// The shared text that failed lookups answer.
     static const Text_String& Empty();

@@ -1,6 +1,7 @@
 #include "Window_Driver.h"
 
 #include <QComboBox>
+#include <QDeadlineTimer>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QPushButton>
@@ -24,11 +25,15 @@ protected:
 
     void Drop(const QMimeData& Data)
     {
-        QDragEnterEvent Enter({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
-        QApplication::sendEvent(&Window, &Enter);
-        QDropEvent Event({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
-        QApplication::sendEvent(&Window, &Event);
+        Drop_On(Window, Data);
         Opening_Await();
+    }
+    static void Drop_On(GUI_Main& Target, const QMimeData& Data)
+    {
+        QDragEnterEvent Enter({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(&Target, &Enter);
+        QDropEvent Event({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(&Target, &Event);
     }
 };
 
@@ -126,6 +131,32 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     Open(Sound_Dv_Make());
     EXPECT_TRUE(Has(View_Text(0), "Frame Count: 10\n"));
     EXPECT_FALSE(Has(View_Text(0), "Long.dv"));
+}
+
+TEST_F(GUI_Main_Test, An_Opening_Can_End_At_Any_Moment)
+{
+    QMimeData Files;
+    Files.setUrls({QUrl::fromLocalFile(File_Make("Long.dv", Dv_Stream_Make({}, 200))),
+        QUrl::fromLocalFile(Damaged_Dv_Make()), QUrl::fromLocalFile(Sound_Dv_Make())});
+    for (int Moment = 0; Moment < 40; Moment++)
+    {
+        Analysis_Core Closed_Core;
+        GUI_Main Closed(&Closed_Core);
+        Closed.show();
+        Drop_On(Closed, Files);
+        const QDeadlineTimer Deadline(Moment);
+        while (!Deadline.hasExpired())
+            QApplication::processEvents();
+
+        auto* const Opening = Closed.findChild<QProgressDialog*>();
+        if (Moment % 2 == 0 || !Opening)
+            continue; // closed as it is
+        Opening->cancel();
+        while (Closed.findChild<QProgressDialog*>())
+            QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        Closed.findChild<QTabWidget*>()->setCurrentIndex(Moment % 8);
+        Drop_On(Closed, Files);
+    }
 }
 
 TEST_F(GUI_Main_Test, A_Folder_Is_Opened_With_All_Its_Files)

@@ -35,7 +35,8 @@ public:
         bool Interrupted = false; ///< nothing was written after the last frame: neither sizes nor indexes
     };
 
-    Avi_File(const std::vector<std::string>& Frames, const Options& Chosen) : How(Chosen)
+    Avi_File(const std::vector<std::string>& Frames, const Options& Chosen)
+        : How(Chosen)
     {
         const size_t Frames_Per_Segment = (Frames.size() + How.Segments - 1) / How.Segments;
         for (size_t First = 0; First < Frames.size(); First += Frames_Per_Segment)
@@ -76,25 +77,26 @@ private:
         const size_t Length_First = (Length + How.Segments - 1) / How.Segments;
         const std::string Bitmap = Number_LE(40, 4) + Number_LE(720, 4) + Number_LE(576, 4) + Number_LE(1, 2) +
                                    Number_LE(24, 2) + "dvsd" + std::string(20, '\0');
-        std::string Streams =
-            Riff_List("strl", Stream_Header(How.Type_1 ? "iavs" : "vids", 1, 25, Length) +
-                                  Riff_Chunk("strf", How.Type_1 ? std::string(32, '\0') : Bitmap) + Super_Index("00dc"));
+        std::string Streams = Riff_List("strl", Stream_Header(How.Type_1 ? "iavs" : "vids", 1, 25, Length) +
+                                                    Riff_Chunk("strf", How.Type_1 ? std::string(32, '\0') : Bitmap) +
+                                                    Super_Index("00dc"));
         if (!How.Type_1)
         {
             const std::string Wave = Number_LE(1, 2) + Number_LE(2, 2) + Number_LE(48000, 4) + Number_LE(192000, 4) +
                                      Number_LE(4, 2) + Number_LE(16, 2);
-            Streams += Riff_List(
-                "strl", Stream_Header("auds", 1, 48000, Length * 1920) + Riff_Chunk("strf", Wave) + Super_Index("01wb"));
+            Streams += Riff_List("strl",
+                Stream_Header("auds", 1, 48000, Length * 1920) + Riff_Chunk("strf", Wave) + Super_Index("01wb"));
         }
-        return Riff_List("hdrl",
-            Riff_Chunk("avih", Number_LE(40000, 4) + std::string(12, '\0') + Number_LE(Length_First, 4) + std::string(36, '\0')) +
-                Streams + Riff_List("odml", Riff_Chunk("dmlh", Number_LE(Length, 4))));
+        return Riff_List("hdrl", Riff_Chunk("avih", Number_LE(40000, 4) + std::string(12, '\0') +
+                                                        Number_LE(Length_First, 4) + std::string(36, '\0')) +
+                                     Streams + Riff_List("odml", Riff_Chunk("dmlh", Number_LE(Length, 4))));
     }
 
     void Segment_Add(const std::vector<std::string>& Frames, size_t First, size_t End)
     {
         const size_t Form = Bytes.size();
-        Bytes += First ? std::string("RIFF\0\0\0\0AVIX", 12) : std::string("RIFF\0\0\0\0AVI ", 12) + Header(Frames.size());
+        Bytes +=
+            First ? std::string("RIFF\0\0\0\0AVIX", 12) : std::string("RIFF\0\0\0\0AVI ", 12) + Header(Frames.size());
         const size_t List = Bytes.size();
         Bytes += std::string("LIST\0\0\0\0movi", 12);
 
@@ -146,9 +148,8 @@ private:
             ;
         if (!How.Interrupted)
             Bytes.replace(Super, 8, Number_LE(Bytes.size(), 8));
-        Bytes += Riff_Chunk("ix" + Code.substr(0, 2),
-            Number_LE(2, 2) + std::string("\0\1", 2) + Number_LE(Count, 4) + Code + Number_LE(Base, 8) +
-                std::string(4, '\0') + Index);
+        Bytes += Riff_Chunk("ix" + Code.substr(0, 2), Number_LE(2, 2) + std::string("\0\1", 2) + Number_LE(Count, 4) +
+                                                          Code + Number_LE(Base, 8) + std::string(4, '\0') + Index);
     }
 
     void Size_Write(size_t Begin) { Bytes.replace(Begin + 4, 4, Number_LE(Bytes.size() - Begin - 8, 4)); }

@@ -166,7 +166,7 @@ TEST(Text_Keyed_Table, Fields_Of_The_First_Entry_Answer)
     EXPECT_TRUE(Table.empty());
 }
 
-TEST(Text_Dictionary, An_Absent_Key_Is_Entered_As_Its_Own_Value)
+TEST(Text_Dictionary, An_Absent_Key_Is_Its_Own_Value)
 {
     Text_Dictionary Dictionary;
     Dictionary.Text_Load(u"a;b;c\nk;\nline\nd;x\r\na2;1\na2;2");
@@ -175,5 +175,5 @@ TEST(Text_Dictionary, An_Absent_Key_Is_Entered_As_Its_Own_Value)
     EXPECT_EQ(Dictionary.size(), 4u);
     for (const auto& [Key, Value] : Cases)
         EXPECT_EQ(Dictionary.Value_Get(Key), Value) << Key.Utf8_Encode();
-    EXPECT_EQ(Dictionary.size(), 5u);
+    EXPECT_EQ(Dictionary.size(), 4u);
 }

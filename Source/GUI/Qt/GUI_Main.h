@@ -85,7 +85,7 @@ private:
     using Report_Function = std::function<std::string()>;
     void Report_Export(const QString& Caption, const QString& Suffix, const Report_Function& Report);
     QString Export_Name_Ask(const QString& Caption, const QString& Suffix);
-    std::string Kerulo_Raw_Report(const std::string& (Analysis_Core::*Report)());
+    std::string Kerulo_Raw_Report(std::string (Analysis_Core::*Report)());
     bool Is_Analysed(const QString& Name) const;
 
     Analysis_Core* Core; ///< not owned

@@ -69,7 +69,11 @@ bool GUI_Main_ByFrame_Table::event(QEvent* Event)
     else if (Event->type() == View_Event_ResetSizes)
         Table->resizeColumnsToContents();
     else
+    {
+        if (Event->type() == QEvent::Hide && !Event->spontaneous())
+            Frames->Clear();
         return QWidget::event(Event);
+    }
     Event->accept();
     return true;
 }

@@ -101,7 +101,7 @@ void GUI_Main::Report_Export(const QString& Caption, const QString& Suffix, cons
 }
 
 /// The library's own report with the raw names of its fields, whatever the option says.
-std::string GUI_Main::Kerulo_Raw_Report(const std::string& (Analysis_Core::*Report)())
+std::string GUI_Main::Kerulo_Raw_Report(std::string (Analysis_Core::*Report)())
 {
     Core->List().Setting_Apply(u"Language", u"raw");
     std::string Text = (Core->*Report)();

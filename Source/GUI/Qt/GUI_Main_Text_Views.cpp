@@ -9,8 +9,11 @@ GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, QWidget* Parent)
 
 bool GUI_Main_Text_View::event(QEvent* Event)
 {
+    if (Event->type() == QEvent::Hide && !Event->spontaneous())
+        Text_Set({});
     if (Event->type() != View_Event_Refresh)
         return Text_View::event(Event);
+    Text_Set({}); // the old one goes before the new one comes
     Text_Set(Report());
     Event->accept();
     return true;

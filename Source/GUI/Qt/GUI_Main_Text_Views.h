@@ -5,7 +5,8 @@
 
 #include <QTextEdit>
 
-/// A report as plain text, asked of the core anew with each View_Event_Refresh.
+/// A report as plain text, asked of the core anew with each View_Event_Refresh. A hidden one is
+/// empty: with all frames of a tape it takes a hundred megabytes.
 class GUI_Main_Text_View : public Text_View
 {
 public:
@@ -13,7 +14,7 @@ public:
 
 protected:
     bool event(QEvent* Event) override;
-    virtual const std::string& Report() = 0;
+    virtual std::string Report() = 0;
 
     Analysis_Core* Text_View_Core; ///< not owned
 };
@@ -21,26 +22,26 @@ protected:
 class GUI_Main_Text_Summary : public GUI_Main_Text_View
 {
     using GUI_Main_Text_View::GUI_Main_Text_View;
-    const std::string& Report() override { return Text_View_Core->Summary_Text(); }
+    std::string Report() override { return Text_View_Core->Summary_Text(); }
 };
 
 class GUI_Main_ByFrame_Text : public GUI_Main_Text_View
 {
     using GUI_Main_Text_View::GUI_Main_Text_View;
-    const std::string& Report() override { return Text_View_Core->ByFrame_Text(); }
+    std::string Report() override { return Text_View_Core->ByFrame_Text(); }
 };
 
 class GUI_Main_XML : public GUI_Main_Text_View
 {
     using GUI_Main_Text_View::GUI_Main_Text_View;
-    const std::string& Report() override { return Text_View_Core->Xml_Report_Text(); }
+    std::string Report() override { return Text_View_Core->Xml_Report_Text(); }
 };
 
 template<int Version>
 class GUI_Main_AppleXMLIF : public GUI_Main_Text_View
 {
     using GUI_Main_Text_View::GUI_Main_Text_View;
-    const std::string& Report() override { return Text_View_Core->Xmeml_Text(Version); }
+    std::string Report() override { return Text_View_Core->Xmeml_Text(Version); }
 };
 using GUI_Main_AppleXMLIFv3 = GUI_Main_AppleXMLIF<3>;
 using GUI_Main_AppleXMLIFv4 = GUI_Main_AppleXMLIF<4>;

@@ -17,6 +17,14 @@ public:
         for (size_t End = Text.find('\n'); End != Text.npos; End = Text.find('\n', End + 1))
             Begins.push_back(End + 1);
     }
+    Lined_Text(Lined_Text&&) = default;
+    /// By swapping: a long string that is assigned a short one keeps its memory.
+    Lined_Text& operator=(Lined_Text&& Other) noexcept
+    {
+        Text.swap(Other.Text);
+        Begins.swap(Other.Begins);
+        return *this;
+    }
 
     size_t Count() const { return Begins.size() - 1; }
     std::string_view Line(size_t Number) const

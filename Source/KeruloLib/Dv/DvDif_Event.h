@@ -13,7 +13,7 @@ enum class Frame_Level : uint8_t
 
 inline constexpr uint32_t Event_DvDif_Frame_Code = 0x03B00100;
 
-/// One frame of a DV stream, sent in order, once each. Absent values are all ones.
+/// One frame of a DV stream, sent in order, once each. Absent values are all ones; bits without a meaning are 0.
 struct Event_DvDif_Frame
 {
     static constexpr uint32_t Seconds_None = 0x7FFFF;
@@ -28,10 +28,10 @@ struct Event_DvDif_Frame
     struct
     {
         uint32_t Frames : 6 = Frames_None;
-        uint32_t : 1;
+        uint32_t Zero_1 : 1 = 0;
         uint32_t Drop_Frame : 1 = 0;
         uint32_t Seconds : 19 = Seconds_None; ///< of the day
-        uint32_t : 3;
+        uint32_t Zero_2 : 3 = 0;
         uint32_t Not_Consecutive : 1 = 0;
         uint32_t Repeated : 1 = 0;
     } Timecode;
@@ -39,11 +39,11 @@ struct Event_DvDif_Frame
     {
         uint32_t Seconds : 17 = Rec_Seconds_None; ///< of the day
         uint32_t Year : 7 = Year_None;            ///< two digits
-        uint32_t : 4;
+        uint32_t Zero_1 : 4 = 0;
         uint32_t End : 1 = 0;   ///< a recording ends here
         uint32_t Start : 1 = 0; ///< a recording starts here
         uint32_t Not_Consecutive : 1 = 0;
-        uint32_t : 1;
+        uint32_t Zero_2 : 1 = 0;
     } RecDateTime;
     struct
     {
@@ -55,7 +55,7 @@ struct Event_DvDif_Frame
     {
         uint8_t Value : 4 = 0;
         uint8_t Present : 1 = 0;
-        uint8_t : 1;
+        uint8_t Zero_1 : 1 = 0;
         uint8_t Not_Consecutive : 1 = 0;
         uint8_t Repeated : 1 = 0;
     } Arb;

@@ -57,7 +57,7 @@ void File_DvDif::Span_Data_Read()
     if (Section == Section_None)
         return;
 
-    Fsc_Seen |= Fsc;
+    Fsc_Seen |= Fsc && Video_Stype; // type 0 has one DIF channel: a damaged block
     Fsp_Zero_Seen |= !Fsp;
     if (!Is_Accepted() && !Is_Subparser && !Order_Check()) // a container knows what it holds
     {

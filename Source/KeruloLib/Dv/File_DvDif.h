@@ -43,6 +43,8 @@ private:
     static constexpr size_t Block_Size = 80;
     static constexpr size_t Video_Blocks = 135; ///< of a DIF sequence
     static constexpr size_t Audio_Blocks = 9;
+    static constexpr uint8_t Stype_Unset = 255;
+    static constexpr uint8_t Apt_Unset = 255;
 
     enum Section_Type : uint8_t
     {
@@ -82,7 +84,7 @@ private:
     uint64_t Header_Blocks_Seen = 0;
     bool Header_Seen = false; ///< also set by the analysis, which runs ahead
     bool Dsf = false;         ///< 625/50
-    uint8_t Apt = 255;
+    uint8_t Apt = Apt_Unset;  ///< kind of tracks: 0 is plain DV
     bool Tf1 = false;         ///< audio not valid
     bool Tf2 = false;         ///< video and VAUX not valid
     bool Tf3 = false;         ///< subcode not valid
@@ -115,7 +117,7 @@ private:
     void BitRate_Fields_Set();
     void Commercial_Name_Set();
 
-    uint8_t Video_Stype = 255;
+    uint8_t Video_Stype = Stype_Unset;
     bool Audio_Locked_Flag = false;
     bool System_50 = false;
     bool Vaux_Control_Seen = false;
@@ -198,8 +200,8 @@ private:
 
     bool Is_50_By_Header() const { return Header_Seen && Dsf; }
     bool Is_50_By_Vaux() const { return Analysis_Vaux_Seen ? Analysis_System_50 : Is_50_By_Header(); }
-    bool Is_Hd_1080() const { return Analysis_Stype == 20 || Analysis_Stype == 21; }
-    size_t Dif_Channel_Count() const { return !Fsc_Seen ? 1 : Is_Hd_1080() ? 4 : 2; }
+    bool Is_Hd_By_Vaux() const { return Analysis_Stype == 20 || Analysis_Stype == 21 || Analysis_Stype == 24; }
+    size_t Dif_Channel_Count() const { return !Fsc_Seen ? 1 : Is_Hd_By_Vaux() && Fsp_Zero_Seen ? 4 : 2; }
 
     bool Analysis_Enabled = false;
     uint64_t Frame_Count = 0; ///< frames begun
@@ -208,7 +210,7 @@ private:
 
     bool Analysis_Vaux_Seen = false; ///< from the first VAUX source pack on
     bool Analysis_System_50 = false;
-    uint8_t Analysis_Stype = 255;
+    uint8_t Analysis_Stype = Stype_Unset;
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack, and its system
     bool Audio_System_50 = false;
     std::array<bool, Audio_Channels_Max> Audio_Channel_Present = {}; ///< announced by an AAUX source pack

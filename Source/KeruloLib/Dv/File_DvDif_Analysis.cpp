@@ -79,10 +79,11 @@ void File_DvDif::Header_Block_Scan(const uint8_t* Block)
 
     const bool Is_First_Fsc = !(Block[1] & 0x08);
     const bool Is_First_Fsp = Block[1] & 0x04;
-    Fsc_Seen |= !Is_First_Fsc;
+    Fsc_Seen |= !Is_First_Fsc && Analysis_Stype; // type 0 has one DIF channel: a damaged block
     Fsp_Zero_Seen |= !Is_First_Fsp;
-    // The four DIF channels of a 1080-line frame are two pairs told apart by FSP.
-    if (!(Block[1] >> 4) && Is_First_Fsc && (Is_First_Fsp || !Is_Hd_1080()))
+    // The four DIF channels of an HD frame are two pairs told apart by FSP: with 720 lines two pictures, which share
+    // a timecode.
+    if (!(Block[1] >> 4) && Is_First_Fsc && (Is_First_Fsp || !Is_Hd_By_Vaux()))
     {
         Frame_Report();
         Frame_Next(true);
@@ -148,7 +149,7 @@ void File_DvDif::Vaux_Block_Scan(const uint8_t* Block)
 
 size_t File_DvDif::Dif_Channel(const uint8_t* Block) const
 {
-    const bool Is_Second_Pair = Is_Hd_1080() && !(Block[1] & 0x04);
+    const bool Is_Second_Pair = Is_Hd_By_Vaux() && !(Block[1] & 0x04);
     return (Block[1] >> 3 & 1) + (Is_Second_Pair ? 2 : 0);
 }
 

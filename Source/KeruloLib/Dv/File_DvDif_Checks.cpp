@@ -129,7 +129,7 @@ void File_DvDif::Rec_Time_Check(Frame_Report_Record& Report)
     if (!Time.Valid)
         return;
     Text_String Text = Clock_Make(Time);
-    if (Time.Frames == Time.Frames_Unset)
+    if (Time.Frames >= (Is_50_By_Vaux() ? 25 : 30)) // none recorded, or damaged
         Text += u"    ";
     else
     {
@@ -212,6 +212,8 @@ void File_DvDif::Range_First_Add()
 void File_DvDif::Range_Split()
 {
     const uint64_t Number = Frame_Count - 1;
+    if (!Number) // it doesn't follow what stands before the first frame: no range ends there
+        return;
     Ranges.back().End = Texts_Previous;
     Ranges.back().End.Frame = Number;
     Ranges.emplace_back().Start = Texts_Current;

@@ -136,6 +136,11 @@ void File_DvDif::Camera1_Pack(const uint8_t* Payload)
 
 void File_DvDif::Streams_Populate()
 {
+    if (Video_Stype == Stype_Unset && Header_Seen) // the beginning of a tape may lack it
+    {
+        Video_Stype = Analysis_Stype;
+        System_50 = Is_50_By_Vaux();
+    }
     Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
     Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Video_Format, u"DV");
@@ -235,7 +240,8 @@ void File_DvDif::Commercial_Name_Set()
     }
     else if (Fsc_Seen)
         Name = u"DVCPRO 50";
-    else if (!Audio_Locked_Flag && !(System_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1"))
+    else if (!Apt || Apt == Apt_Unset || // the tracks of plain DV
+             (!Audio_Locked_Flag && !(System_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
         return;
     Stream_Field_Set(General_Format_Commercial_IfAny, Name);
     Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);

@@ -1,6 +1,6 @@
 #include "KeruloLib/Framework/File__Analyze.h"
 
-#include "KeruloLib/Framework/Event.h"
+#include "KeruloLib/Settings/Event.h"
 
 #include <algorithm>
 
@@ -63,8 +63,7 @@ void File__Analyze::Input_Close()
             Span_Stack[Level].End = std::min(Span_Stack[Level].End, Input_Size);
         Input_Feed(nullptr, 0);
     }
-    while (Span_Level)
-        Span_Close();
+    Span_Levels_Close();
     Streams_Fill();
     Parse_Finish();
     Input_Buffer_Release();
@@ -192,8 +191,7 @@ bool File__Analyze::File_Header_Phase()
     Span_Open();
     File_Header_Read();
     Bits_Detach();
-    while (Span_Level)
-        Span_Close();
+    Span_Levels_Close();
     if (Status.Finished)
         return false;
     if (Jump_Target == Unknown && !Span_Is_Healthy())
@@ -230,18 +228,14 @@ void File__Analyze::Input_Buffer_End(uint64_t End)
         if (Jump_Target == Unknown)
         {
             Jump_Target = Target;
-            while (Span_Level)
-                Span_Close();
+            Span_Levels_Close();
         }
     }
 
     if (Jump_Target != Unknown)
         Span_Levels_Leave(Jump_Target);
     if (Payload_Whole)
-    {
-        while (Span_Level)
-            Span_Close();
-    }
+        Span_Levels_Close();
     else if (!Parse_Stopped() && Position < Input_Size && Buffer_Cursor < Buffer_Length)
     {
         // A tail that can never be completed, or more than the parser may keep.
@@ -356,8 +350,14 @@ void File__Analyze::Parse_Jump(uint64_t Offset)
     }
     if (!Jump_Allowed())
         return;
-    // Offsets come from the file, and may lead round in a circle.
-    if (Offset <= Buffer_Origin + Buffer_Cursor && ++Jumps_Back > Jumps_Back_Limit)
+    // Offsets come from the file, and may lead round in a circle, where the parser gets no further than before.
+    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
+    if (Position > Jumped_From)
+    {
+        Jumped_From = Position;
+        Jumps_Back = 0;
+    }
+    if (Offset <= Position && ++Jumps_Back > Jumps_Back_Limit)
     {
         Parse_Finish();
         return;

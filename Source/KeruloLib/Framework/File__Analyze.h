@@ -42,6 +42,7 @@ public:
     bool Is_Finished() const { return Status.Finished; }
     size_t Bytes_Kept() const { return Buffer_Length; }             ///< fed, but not consumed yet
     uint64_t Bytes_Before_Sync() const { return Sync_First_Bytes; } ///< consumed before synchronisation was first found
+    uint64_t Frame_Counter = 0;                                     ///< pictures met in the last buffer
     void Updated_Clear() { Status.Updated = false; }
     /// Runs Streams_Populate when the parser is accepted and wasn't filled.
     void Streams_Fill();
@@ -56,7 +57,6 @@ public:
     uint64_t Timing_Presentation = Unknown; ///< in nanoseconds
     uint64_t Timing_Decoding = Unknown;
     uint64_t Timing_Extra = 0;
-    uint64_t Frame_Counter = 0; ///< pictures met in the current buffer
 
     // ---- Parse status
 
@@ -95,8 +95,8 @@ public:
     /// any more, and fields that waited for one are dropped.
     size_t Stream_Create(Stream_Kind Kind);
 
-    /// Sets a field of the current stream of the field's kind. A field of a stream that doesn't exist yet waits for
-    /// the next stream created.
+    /// Sets a field of the current stream, or of the last one of its kind when the current one is of another. A field
+    /// of a stream that doesn't exist yet waits for the next stream created.
     void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     void Stream_Field_Set(
         size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
@@ -106,7 +106,7 @@ public:
     /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
     void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
 
-    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the current stream of the field's kind
+    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
     const Text_String& Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const;
 
@@ -126,9 +126,9 @@ public:
 
     void Subparser_Open(File__Analyze* Child, uint64_t Size = Unknown);
     void Subparser_Feed_Buffer(File__Analyze* Child, const uint8_t* Data, size_t Size);
-    void Subparser_Feed_Bytes(
-        File__Analyze* Child, size_t Count);        ///< the next bytes of the element, and moves past them
-    void Subparser_Feed_Rest(File__Analyze* Child); ///< the rest of the element
+    /// The next bytes of the element, and moves past them.
+    void Subparser_Feed_Bytes(File__Analyze* Child, size_t Count);
+    void Subparser_Feed_Rest(File__Analyze* Child);
     void Subparser_Populate(File__Analyze* Child);
     /// Moves every stream of a child into new streams of this parser; the number of streams moved.
     size_t Subparser_Streams_Merge(File__Analyze* Child);
@@ -258,6 +258,9 @@ protected:
         bool Outer_Locked;
     };
 
+    /// Asked before reading a tag, a chapter or another field that the file names itself: it gets a thousand of them.
+    bool Tag_Is_Wanted() { return Tags_Read < 1000 && ++Tags_Read; }
+
     // ---- Help for parsers that synchronise or jump
 
     void Span_Data_Short(); ///< the rule of every reader that runs short
@@ -343,6 +346,7 @@ private:
     bool Span_Data_Phase();
     bool Span_Data_Next();
     bool Checkpoint_Run();
+    void Span_Levels_Close(size_t Down_To = 0);
     void Span_Levels_Leave(uint64_t Position);
 
     // The readers (File__Analyze_Readers.cpp, File__Analyze_Bits.cpp)
@@ -356,7 +360,7 @@ private:
 
     // Streams and fields (File__Analyze_Streams*.cpp)
     bool Stream_Exists(Stream_Kind Kind, size_t Pos) const;
-    size_t Pos_Of(Stream_Kind Kind) const; ///< the current stream of a kind
+    size_t Pos_Of(Stream_Kind Kind) const; ///< of the current stream, or else of the kind's last one
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
     void Extra_Field_Set(
@@ -416,7 +420,8 @@ private:
     uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over
     uint64_t Error_Budget = 0;
     bool Header_Pending = true;
-    size_t Jumps_Back = 0;
+    uint64_t Jumped_From = 0; ///< the furthest place that the parser jumped from ...
+    size_t Jumps_Back = 0;    ///< ... and the jumps back since it came there
     bool Finishing = false;
     bool Marked_Broken = false;  ///< the bytes are there, but wrong
     bool Stack_Restored = false; ///< while a handler ran
@@ -430,7 +435,9 @@ private:
         Text_String Name;
         Text_String Value;
     };
+    void Field_Hold(Field_Pending Field);
     std::vector<Field_Pending> Fields_Pending;
+    size_t Tags_Read = 0;
     std::array<std::array<General_List, General_List_Count>, Stream_Kind_Count> General_Lists;
 
     std::array<uint64_t, Chain_Limit> Chain_Codes = {};

@@ -1,5 +1,5 @@
-#include "KeruloLib/Framework/Event.h"
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Settings/Event.h"
 
 #include <algorithm>
 #include <cstring>

@@ -105,8 +105,7 @@ bool File__Analyze::Span_Header_Phase()
     Bits_Detach();
     if (Parse_Stopped())
     {
-        while (Span_Level > Parent_Level)
-            Span_Close();
+        Span_Levels_Close(Parent_Level);
         return false;
     }
     Span_Header_Finish();
@@ -115,8 +114,7 @@ bool File__Analyze::Span_Header_Phase()
     const auto& Header = Span_Stack[Span_Level];
     if (Header.Wait_More || (Whole_Element_Wanted && !Buffered && !Header.Broken))
     {
-        while (Span_Level > Parent_Level)
-            Span_Close();
+        Span_Levels_Close(Parent_Level);
         Span_Stack[Span_Level].Wait_More = true;
         Span_Offset = 0;
         return false;
@@ -125,8 +123,7 @@ bool File__Analyze::Span_Header_Phase()
     Span_Header_Size = Span_Offset;
     Buffer_Cursor += Span_Offset;
     Span_Offset = 0;
-    while (Span_Level > Parent_Level + 1)
-        Span_Close();
+    Span_Levels_Close(Parent_Level + 1);
     auto& Element = Span_Stack[Span_Level];
     Element.Begin = Buffer_Origin + Buffer_Cursor;
     Element.Complete = Buffered;
@@ -169,8 +166,7 @@ bool File__Analyze::Span_Data_Phase()
     }
     if (Stack_Restored || Status.Finished)
         return false;
-    while (Span_Level > Level)
-        Span_Close();
+    Span_Levels_Close(Level);
     if (Jump_Target != Unknown)
     {
         // An element that is entered with a jump is the parent of what stands there.
@@ -253,6 +249,12 @@ void File__Analyze::Span_Close()
     const auto& Closed = Span_Stack[Span_Level--];
     Span_Stack[Span_Level].Broken = Closed.Broken;
     Span_Stack[Span_Level].Wait_More = Closed.Wait_More;
+}
+
+void File__Analyze::Span_Levels_Close(size_t Down_To)
+{
+    while (Span_Level > Down_To)
+        Span_Close();
 }
 
 /// Closes the levels that don't hold a position of the input.

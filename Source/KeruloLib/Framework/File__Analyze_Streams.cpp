@@ -6,8 +6,12 @@
 
 namespace
 {
-constexpr std::u16string_view Value_Separator = u" / ";
 constexpr std::u16string_view Extra_Flags = u"Y NT"; // shown, a text
+
+// More than any recording has. A file can ask for millions, each of them a little slower than the one before.
+constexpr size_t Streams_Limit = 1000; ///< of a kind
+constexpr size_t Fields_Held_Limit = 1000;
+constexpr size_t Appended_Limit = 4096; ///< a value that is longer is not appended to
 
 /// The first fields stand at the same rows in every kind.
 constexpr Field_Ref Shared_Field(Stream_Kind Kind, General_Field Field)
@@ -66,7 +70,9 @@ size_t File__Analyze::Pos_Of(Stream_Kind Kind) const
     if (Kind == Stream_Kind::General)
         return 0;
     // Without a current stream the fields are those of the next one.
-    return Kind_Current == Stream_Kind::None ? Stream_None : Stream_Count_Query(Kind) - 1;
+    if (Kind == Kind_Current || Kind_Current == Stream_Kind::None)
+        return Pos_Current;
+    return Stream_Count_Query(Kind) - 1;
 }
 
 Text_String& File__Analyze::Field_Cell(size_t Pos, Field_Ref Field)
@@ -92,6 +98,11 @@ size_t File__Analyze::Stream_Create(Stream_Kind Kind)
         return 0;
     }
 
+    if (Stream_Count_Query(Kind) >= Streams_Limit)
+    {
+        Fields_Pending.clear();
+        return Pos_Current = Stream_None;
+    }
     const auto Pos = Pos_Current = Tables->Standard[Index_Of(Kind)].size();
     Tables->Standard[Index_Of(Kind)].emplace_back();
     Tables->Extra[Index_Of(Kind)].emplace_back();
@@ -140,18 +151,21 @@ void File__Analyze::General_Input_Describe(size_t Pos)
         Stream_Field_Set(Pos, General_FileName, Path_Name_Extract(Input_Name));
         Stream_Field_Set(Pos, General_FileExtension, Path_Extension_Copy(Input_Name).Case_Lower());
 
-        // Opening a file that is gone would try, and wait, twice.
-        if (Disk_File::Path_Exists(Input_Name))
-        {
-            const Disk_File File(Input_Name);
-            Stream_Field_Set(Pos, General_File_Created_Date, File.Created_Utc_Text());
-            Stream_Field_Set(Pos, General_File_Created_Date_Local, File.Created_Local_Text());
-            Stream_Field_Set(Pos, General_File_Modified_Date, File.Modified_Utc_Text());
-            Stream_Field_Set(Pos, General_File_Modified_Date_Local, File.Modified_Local_Text());
-        }
+        const Disk_File File(Input_Name);
+        Stream_Field_Set(Pos, General_File_Created_Date, File.Created_Utc_Text());
+        Stream_Field_Set(Pos, General_File_Created_Date_Local, File.Created_Local_Text());
+        Stream_Field_Set(Pos, General_File_Modified_Date, File.Modified_Utc_Text());
+        Stream_Field_Set(Pos, General_File_Modified_Date_Local, File.Modified_Local_Text());
     }
     if (Input_Size != Unknown && (!Is_Subparser || !Input_Name.empty()))
         Stream_Field_Set(Pos, General_FileSize, Input_Size);
+}
+
+/// For the next stream created.
+void File__Analyze::Field_Hold(Field_Pending Field)
+{
+    if (Fields_Pending.size() < Fields_Held_Limit)
+        Fields_Pending.push_back(std::move(Field));
 }
 
 void File__Analyze::Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write)
@@ -167,7 +181,7 @@ void File__Analyze::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Va
         return Stream_Field_Set(Pos, Field, Lines_Join(Value.Text), Write);
     if (!Stream_Exists(Field.Kind, Pos))
     {
-        Fields_Pending.push_back({Field, Library_Settings::Get().Field_Name(Field), Value.Text});
+        Field_Hold({Field, Library_Settings::Get().Field_Name(Field), Value.Text});
         return;
     }
 
@@ -177,6 +191,8 @@ void File__Analyze::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Va
     auto& Cell = Field_Cell(Pos, Field);
     if (Cell.empty() || Single || Write == Field_Write::Replace)
         Cell = Value.Text;
+    else if (Cell.size() > Appended_Limit)
+        return;
     else
         Cell.append(Library_Settings::Get().TagSeparator_Read()).append(Value.Text);
     Field_Rules_Run(Pos, Field, Value.Text);
@@ -191,7 +207,7 @@ void File__Analyze::Stream_Field_Set_Named(
         return Stream_Field_Set_Named(Kind, Pos, Name, Lines_Join(Value.Text), Write);
     if (!Stream_Exists(Kind, Pos))
     {
-        Fields_Pending.push_back({{}, Name, Value.Text});
+        Field_Hold({{}, Name, Value.Text});
         return;
     }
 
@@ -222,7 +238,8 @@ void File__Analyze::Extra_Field_Set(
     auto& Cell = Extra_Column_Write(Fields, Row, Extra_Column::Value);
     if (!Cell.empty() && Write == Field_Write::Append)
     {
-        Cell.append(Library_Settings::Get().TagSeparator_Read()).append(Value);
+        if (Cell.size() <= Appended_Limit)
+            Cell.append(Library_Settings::Get().TagSeparator_Read()).append(Value);
         return;
     }
     Cell = Value;

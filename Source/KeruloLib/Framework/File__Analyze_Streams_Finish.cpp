@@ -4,11 +4,16 @@
 
 namespace
 {
-constexpr std::u16string_view Value_Separator = u" / ";
-
 bool Is_Single(const Text_String& Text)
 {
     return !Text.empty() && Text.find(Value_Separator) == Text_None;
+}
+
+/// Of a stream, or else of the whole, in milliseconds.
+int64_t Duration_Of(const File__Analyze& Parser, size_t Pos, Field_Ref Field)
+{
+    const auto Duration = Parser.Stream_Field_Get(Pos, Field).Int64_Parse();
+    return Duration ? Duration : Parser.Stream_Field_Get(0, General_Duration).Int64_Parse();
 }
 
 /// Bytes of a stream from its bits per second and its milliseconds.
@@ -97,9 +102,7 @@ void File__Analyze::Video_Complete(size_t Pos)
 {
     if (Stream_Field_Get(Pos, Video_FrameCount).empty())
     {
-        auto Duration = Stream_Field_Get(Pos, Video_Duration).Int64_Parse();
-        if (Duration == 0)
-            Duration = Stream_Field_Get(0, General_Duration).Int64_Parse();
+        const auto Duration = Duration_Of(*this, Pos, Video_Duration);
         const auto Rate = Stream_Field_Get(Pos, Video_FrameRate).Float64_Parse();
         if (Duration != 0 && Rate != 0)
             Stream_Field_Set(
@@ -146,9 +149,7 @@ void File__Analyze::Audio_Complete(size_t Pos)
 {
     if (Stream_Field_Get(Pos, Audio_SamplingCount).empty())
     {
-        auto Duration = Stream_Field_Get(Pos, Audio_Duration).Int64_Parse();
-        if (Duration == 0)
-            Duration = Stream_Field_Get(0, General_Duration).Int64_Parse();
+        const auto Duration = Duration_Of(*this, Pos, Audio_Duration);
         const auto Rate = Stream_Field_Get(Pos, Audio_SamplingRate).Float32_Parse();
         if (Duration != 0 && Rate != 0)
             Stream_Field_Set(
@@ -235,7 +236,7 @@ void File__Analyze::General_Bit_Rate_Complete()
         Stream_Field_Set(0, General_OverallBitRate, Size.UInt64_Parse() * 8000 / Duration);
 
     const auto Bit_Rate = Get(General_OverallBitRate);
-    if (Get(General_Duration).empty() && Is_Single(Bit_Rate) && Bit_Rate.UInt64_Parse() != 0)
+    if (Get(General_Duration).empty() && !Size.empty() && Is_Single(Bit_Rate) && Bit_Rate.UInt64_Parse() != 0)
         Stream_Field_Set(0, General_Duration,
             Text_String::Number_Make(Size.Float64_Parse() * 8 * 1000 / Bit_Rate.Float64_Parse(), 0));
 }

@@ -2,8 +2,6 @@
 
 namespace
 {
-constexpr std::u16string_view Value_Separator = u" / ";
-
 // In the order in which they stand in the General stream, kind after kind.
 enum General_List_Index : size_t
 {

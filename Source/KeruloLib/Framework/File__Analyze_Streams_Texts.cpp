@@ -160,7 +160,7 @@ Field_Ref File__Analyze::Generic_Field_Index(Stream_Kind Kind, Generic_Field Fie
 Text_List File__Analyze::Values_Split(const Text_String& Text)
 {
     Text_List Values;
-    Values.Delimiter = u" / ";
+    Values.Delimiter = Value_Separator;
     Values.Quote.clear();
     Values.Text_Split(Text);
     return Values;
@@ -211,8 +211,6 @@ void File__Analyze::Size_Texts_Derive(size_t Pos, Field_Ref Field)
 void File__Analyze::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
 {
     const auto Rates = Values_Split(Stream_Field_Get(Pos, Field));
-    if (Rates.empty())
-        return;
     const auto& Measure = Library_Settings::Get().Field_Measure(Field);
     Stream_Field_Erase(Pos, Field + 1);
     for (const auto& Item : Rates)
@@ -225,10 +223,7 @@ void File__Analyze::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
 
 void File__Analyze::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
 {
-    const auto& Text = Stream_Field_Get(Pos, Field);
-    if (Text.empty())
-        return;
-    const int64_t Duration = Text.Int32_Parse();
+    const int64_t Duration = Stream_Field_Get(Pos, Field).Int32_Parse();
     const auto Length = Duration < 0 ? -Duration : Duration;
 
     const std::pair<int64_t, std::u16string_view> Parts[] = {
@@ -261,10 +256,8 @@ void File__Analyze::Translated_Text_Derive(size_t Pos, Field_Ref Field)
 
 void File__Analyze::Unit_Texts_Derive(size_t Pos, Field_Ref Field)
 {
-    const auto& Measure = Library_Settings::Get().Field_Measure(Field);
-    if (Measure.empty())
-        return;
     const auto Values = Values_Split(Stream_Field_Get(Pos, Field));
+    const auto& Measure = Library_Settings::Get().Field_Measure(Field);
     Stream_Field_Erase(Pos, Field + 1);
     for (const auto& Value : Values)
         Stream_Field_Set(Pos, Field + 1, Library_Settings::Get().Number_With_Unit(Value, Measure));
@@ -273,7 +266,7 @@ void File__Analyze::Unit_Texts_Derive(size_t Pos, Field_Ref Field)
 void File__Analyze::Frame_Rate_Snap(size_t Pos, Field_Ref Field)
 {
     const auto& Text = Stream_Field_Get(Pos, Field);
-    if (Text.find(u" / ") != Text_None)
+    if (Text.find(Value_Separator) != Text_None)
         return;
     const auto Rate = Text.Float64_Parse();
     const auto Known = std::find_if(std::begin(Frame_Rates), std::end(Frame_Rates),
@@ -311,7 +304,7 @@ std::span<const Nominal_Value> Bit_Rates_Of(
 void File__Analyze::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
 {
     const auto& Text = Stream_Field_Get(Pos, Field);
-    if (Text.empty() || Text.find(u" / ") != Text_None)
+    if (Text.empty() || Text.find(Value_Separator) != Text_None)
         return;
     const auto Known = Bit_Rates_Of(Stream_Field_Get(Pos, Audio_Codec), Stream_Field_Get(Pos, Audio_Codec_String),
         Stream_Field_Get(Pos, Audio_Format));

@@ -30,7 +30,7 @@ void File__Analyze::Subparser_Feed_Buffer(File__Analyze* Child, const uint8_t* D
         return;
     // The bytes it kept and the new ones form one range of the input.
     const uint64_t Position = Span_Position();
-    const uint64_t Kept = Child == this || Child->Buffer_Length > Position ? 0 : Child->Buffer_Length;
+    const uint64_t Kept = std::min<uint64_t>(Child->Buffer_Length, Position);
     Child->Jump_Target = Unknown;
     Child->Buffer_Origin = Position - Kept;
     Child->Input_Feed(Data, Size);

@@ -46,7 +46,6 @@ public:
     /// counts.
     void Stream_Tables_Attach(Analysis_Settings* Parser_Settings, Stream_Tables* Shared = nullptr);
     void Stream_Tables_Clear();
-    Analysis_Settings* Settings_Read() const { return Settings; }
 
     /// The number of streams of the kind, or with a position the number of fields of that stream.
     size_t Stream_Count_Query(Stream_Kind Kind, size_t Pos = Stream_None) const;
@@ -65,7 +64,7 @@ public:
 protected:
     Stream_Tables* Tables = nullptr;
     Analysis_Settings* Settings = nullptr;
-    Stream_Kind Kind_Current = Stream_Kind::None; ///< the stream most recently created
+    Stream_Kind Kind_Current = Stream_Kind::None; ///< the stream created last, or that a parser went back to
     size_t Pos_Current = Stream_None;
 
 private:

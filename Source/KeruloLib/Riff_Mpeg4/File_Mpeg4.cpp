@@ -135,8 +135,11 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
 
 void File_Mpeg4::Span_Header_Read()
 {
-    if (Span_Level > 2 && Span_Code_At(1) == Element_Code("mdat").Value)
+    const bool Is_Top = Span_Level == 2; // below are the levels of this atom and of its header
+    if (!Is_Top && Span_Code_At(1) == Element_Code("mdat").Value)
         return Sample_Header_Read();
+    if (Is_Top && Movie_Sought && Tracks.empty() && !Movie_Seek())
+        return;
 
     const auto Left = Span_Remain_At(0);
     const uint64_t Size = Buffer_Read_Int32BE();
@@ -152,6 +155,8 @@ void File_Mpeg4::Span_Header_Read()
         Length = Buffer_Read_Int64BE();
     else if (Size < 8)
         Length = Unknown; // up to the end of the file
+    if (Code == Element_Code("mdat").Value && Samples_Known())
+        Length = Unknown; // the tables tell better than a size that may never have been written
     if (!Span_Is_Healthy())
         return;
 
@@ -160,6 +165,29 @@ void File_Mpeg4::Span_Header_Read()
         Format_Accept(u"QuickTime");
     Span_Code_Set(Code);
     Span_Length_Set(Length);
+}
+
+/// Looks for the movie header where the sizes of the atoms don't lead to it; true when it begins here.
+bool File_Mpeg4::Movie_Seek()
+{
+    constexpr size_t Needed = 16; // its size and code, and those of its first atom
+    const std::string_view Left(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
+    if (Left.size() < Needed)
+    {
+        Span_Wait_More();
+        return false;
+    }
+    const auto Is_Movie = [Left](size_t Begin) {
+        const auto Child = Left.substr(Begin + 12, 4);
+        return Left.substr(Begin + 4, 4) == "moov" && (Child == "mvhd" || Child == "cmov");
+    };
+    const size_t End = Left.size() - Needed + 1;
+    size_t Begin = 0;
+    while (Begin < End && !Is_Movie(Begin))
+        Begin = Left.find("moov", Begin + 5) - 4;
+    if (Begin)
+        Span_Length_Set(std::min(Begin, End));
+    return !Begin;
 }
 
 /// A list begins like any other atom with a version and flags, and with the number of its entries.

@@ -25,8 +25,8 @@ protected:
 
 private:
     static const Element_Table<File_Mpeg4> Atoms;
-    static constexpr uint64_t Sample_Gap = uint64_t{1}
-                                           << 32; ///< code of the bytes between samples, which have the track's
+    /// Code of the bytes between samples; a sample has the ID of its track.
+    static constexpr uint64_t Sample_Gap = uint64_t{1} << 32;
 
     struct Stream_Place
     {
@@ -47,10 +47,13 @@ private:
         bool TimeCode_Visual = false;
     };
 
+    bool Movie_Seek();
     void List_Start();
     /// Sets the format unless an earlier atom did.
     void Format_Accept(std::u16string_view Format);
     Track_Record& Track_Current() { return Tracks[Track_Id]; }
+    /// Whether all headers were read that say where the samples are.
+    bool Samples_Known() const { return !Tracks.empty() && !Fragments_Awaited && !Header_Inflated; }
     /// The size of the file that holds the samples.
     uint64_t Media_Size() const { return Header_Inflated ? Media_File_Size : Input_Size; }
     /// Gives the current track a parser, unless it has one or there is none; null then.
@@ -85,7 +88,6 @@ private:
     void Media_Header_Read();
     void Handler_Read();
     Text_String Handler_Name_Read();
-    void Handler_Vendor_Note(uint32_t Vendor);
     void Stream_Select(Stream_Kind Kind);
     void Video_Media_Header_Read() { Stream_Select(Stream_Kind::Video); }
     void Sound_Media_Header_Read() { Stream_Select(Stream_Kind::Audio); }
@@ -139,6 +141,7 @@ private:
 
     Mpeg4_Sample_Map Sample_Map;
     bool Samples_Mapped = false;
+    bool Movie_Sought = false;      ///< the movie header wasn't found where it should be
     bool Fragments_Awaited = false; ///< the movie goes on in fragments, and the end of the file wasn't reached yet
     std::map<uint32_t, Sample_Defaults> Track_Defaults;
     uint64_t Fragment_Offset = 0;

@@ -229,7 +229,7 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
 
 void File_Mpeg4_Descriptors::Sync_Layer_Read()
 {
-    auto& Config = Sync_Layer.emplace();
+    auto& Config = Sync_Layer.emplace(Sync_Layer_Config());
     const auto Predefined = Buffer_Read_Int8();
     if (Predefined == 1)
         Config.timeStampResolution = 1000;

@@ -40,31 +40,34 @@ std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& D
 void File_Mpeg4::Media_Data_Start()
 {
     Format_Accept(u"QuickTime");
-    const bool Is_Too_Early = Tracks.empty() || Fragments_Awaited;
-    if (Is_Too_Early || Header_Inflated)
+    if (!Samples_Known())
     {
-        if (!Samples_Mapped)
-            Span_Stack_Save();
+        Span_Stack_Save();
         Span_Skip();
         return;
     }
 
     Samples_Map();
-    const auto* Next = Sample_Map.Next();
-    if (!Next || Next->Offset >= Span_End_At(Span_Level))
+    if (!Sample_Map.Next())
         Span_Skip();
-    else if (Next->Offset < Span_Position())
-        Parse_Jump(Next->Offset);
+    else if (Sample_Map.Lowest_Offset() < Span_Position())
+        Parse_Jump(Sample_Map.Lowest_Offset());
 }
 
-/// At the end of the file: whether to go through it again, because samples were passed over.
+/// At the end of the file: whether to go through it again, because samples were passed over, or because the size of the
+/// media data led past the movie header.
 bool File_Mpeg4::Saved_Position_Wanted()
 {
     if (std::exchange(Fragments_Awaited, false))
         Fragments_Describe();
-    const bool Is_Wanted = !Samples_Mapped && std::ranges::any_of(Tracks, [](const auto& Track) {
+    bool Is_Wanted = !Samples_Mapped && std::ranges::any_of(Tracks, [](const auto& Track) {
         return Track.second.Parser && Track.second.File_Name.empty();
     });
+    if (Tracks.empty() && !std::exchange(Movie_Sought, true))
+    {
+        Span_Stack_Save(); // to come back for the samples
+        Is_Wanted = true;
+    }
     if (Is_Wanted)
         Parse_Jump(0);
     return Is_Wanted;

@@ -65,7 +65,7 @@ void File_Mpeg4::Meta_Data_Read()
     const auto Code = static_cast<uint32_t>(Span_Code_At(Span_Level - 1));
     const auto Type = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(4); // locale
-    if (!Span_Is_Healthy() || Meta_Binary_Read(Type, Code))
+    if (!Span_Is_Healthy() || !Tag_Is_Wanted() || Meta_Binary_Read(Type, Code))
         return;
     const auto Value = Meta_Value_Read(Type, Code);
     if (!Span_Is_Healthy())

@@ -9,6 +9,7 @@
 namespace
 {
 constexpr uint32_t Vendor_Several = static_cast<uint32_t>(-1);
+constexpr size_t Tracks_Limit = 1000;
 constexpr uint64_t Table_Size_Limit = 0x1000000; ///< tables of long movies go beyond a megabyte
 }
 
@@ -140,6 +141,8 @@ void File_Mpeg4::Movie_Header_Read()
 
 void File_Mpeg4::Track_Start()
 {
+    if (Tracks.size() >= Tracks_Limit)
+        return Span_Skip();
     // What is known before the track's stream exists waits for it.
     Stream_Create(Stream_Kind::None);
     Track_Id = Track_Id_Provisional--;

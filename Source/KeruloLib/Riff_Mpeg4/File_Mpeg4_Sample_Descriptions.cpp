@@ -216,8 +216,8 @@ void File_Mpeg4::Sample_Entry_TimeCode()
             First = &Track.Stream;
         if (Track.Stream.Kind != Stream_Kind::Video)
             continue;
-        const auto Setting_Add = [&](std::u16string Name, bool Value) {
-            Stream_Field_Set(Track.Stream.Pos, Video_Delay_Settings, Name.append(Yes_No(Value)));
+        const auto Setting_Add = [this, Pos = Track.Stream.Pos](std::u16string Name, bool Value) {
+            Stream_Field_Set(Pos, Video_Delay_Settings, Name.append(Yes_No(Value)));
         };
         Setting_Add(u"DropFrame=", Flags & 1);
         Setting_Add(u"24HourMax=", Flags & 2);

@@ -105,7 +105,7 @@ void File_Mpeg4::User_Data_Text_Read()
 {
     const auto Code = static_cast<uint32_t>(Span_Code);
     const auto Name = User_Field_Name(Code);
-    if (Name.empty() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
+    if (Name.empty() || !Tag_Is_Wanted() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
         return;
 
     const auto* Known = Code_Name_Find(Code);
@@ -162,7 +162,7 @@ void File_Mpeg4::Chapter_List_Read()
     };
     Buffer_Skip_Bytes(9); // version, flags, reserved, number of chapters
     Edge_Set(Menu_Chapters_Pos_Begin);
-    while (Span_Left())
+    while (Span_Left() && Tag_Is_Wanted())
     {
         const auto Start = Buffer_Read_Int64BE();
         const auto Title = Text_Read(Buffer_Read_Int8());

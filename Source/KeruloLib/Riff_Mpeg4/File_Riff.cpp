@@ -1,6 +1,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
-#include <cstring>
+#include <algorithm>
 
 namespace
 {
@@ -91,8 +91,6 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
                 }},
             {"idx1", &File_Riff::Idx1_Read},
             {"movi", &File_Riff::Movi_Navigate, Movi_Rows},
-            {"cset"},
-            {Element_Any, &File_Riff::Avi_Chunk_Read, Element_Wait::Header},
         }},
     {"AVIX", &File_Riff::Avix_Form_Read,
         {
@@ -166,7 +164,7 @@ void File_Riff::Span_Header_Read()
     if (Size == Size_Unwritten || !Code)
         Size = Code == Code_Of("data") ? Ds64_Data_Size : Unknown;
     Header_Form_Read(Code, Size);
-    Header_Set(Code, Header_Minimum, Size, Size & 1);
+    Header_Set(Code, Header_Minimum, Size, Movi_Is_Parent() ? 0 : Size & 1);
 }
 
 /// What stands in the file without a header of its own.
@@ -201,11 +199,13 @@ bool File_Riff::Header_Is_Special()
         Span_Wait_More();
         return true;
     }
-    const uint8_t* const End = Buffer_Data + Buffer_Cursor + Span_Left();
-    const uint32_t Size = End[-8] | End[-7] << 8 | End[-6] << 16 | uint32_t{End[-5]} << 24;
-    if (std::memcmp(End - 4, "W3DI", 4) != 0 || Size != Span_Left())
+    Span_Offset = Span_Size - 8;
+    const auto Size = Buffer_Read_Int32LE();
+    const auto Code = Buffer_Read_Int32BE();
+    Span_Offset = 0;
+    if (Code != Code_Of("W3DI") || Size != Span_Size)
         return false;
-    Header_Set(Code_Of("W3DI"), 0, Size, 0);
+    Header_Set(Code, 0, Size, 0);
     return true;
 }
 
@@ -246,8 +246,8 @@ void File_Riff::Header_Form_Read(uint32_t& Code, uint64_t& Size)
     }
 
     // Their size has no room for more than 4 GiB.
-    const bool Is_Wave = Span_Level == 2 ? Code == Code_Of("WAVE")
-                                         : Code == Code_Of("data") && Span_Code_At(1) == Code_Of("WAVE");
+    const bool Is_Wave =
+        Span_Level == 2 ? Code == Code_Of("WAVE") : Code == Code_Of("data") && Span_Code_At(1) == Code_Of("WAVE");
     if (Is_Wave && !Rf64 && Input_Size != Unknown && Input_Size > UINT32_MAX)
         Size = Unknown;
 }
@@ -276,7 +276,8 @@ void File_Riff::Span_Data_Read()
         return;
     }
     Span_Size = std::min<uint64_t>(Span_Size, Payload_Left());
-    Chunks.Read(*this);
+    if (!Chunks.Read(*this) && Is_Accepted() && Span_Level <= 2)
+        Movi_Chunk_Read(); // movie data may go on behind its list, and an index stand beside it
 }
 
 /// A file has one form that says what it is; it may be all that is known of it.
@@ -289,6 +290,7 @@ void File_Riff::Form_Read()
     }
     Parse_Accept();
     Pending_Limit = Pending_Maximum;
-    const auto* const Form = std::ranges::find(Form_Names, Span_Code, [](const auto& Form_Name) { return uint64_t{Form_Name.Code}; });
+    const auto* const Form =
+        std::ranges::find(Form_Names, Span_Code, [](const auto& Form_Name) { return uint64_t{Form_Name.Code}; });
     Stream_Field_Set(General_Format, Form->Name);
 }

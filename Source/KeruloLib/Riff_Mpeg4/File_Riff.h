@@ -97,6 +97,7 @@ private:
     void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     Riff_Stream_Record& Stream_Current() { return Stream_Records[Stream_Id]; }
 
+    static constexpr uint32_t Stream_Zero = 0x30300000; ///< "00"
     /// By the two characters that begin the codes of a stream's chunks, in the upper half of the key.
     std::map<uint32_t, Riff_Stream_Record> Stream_Records;
     uint32_t Stream_Id = 0; ///< of the stream whose header is being read
@@ -108,14 +109,14 @@ private:
 
     void Avix_Form_Read();
     void Rec_List_Read() { Has_Rec_Lists = true; }
-    void Avi_Chunk_Read();
     void Movi_Chunk_Read();
     void Movi_Chunk_Feed();
     void Movi_Text_Header_Skip();
     void Movi_Need_Check(Riff_Stream_Record& Stream);
     void Movi_Navigate();
+    bool Movi_Is_Parent() const; ///< of the chunk whose header is being read
     bool Movi_Chunk_Seek();
-    bool Movi_Code_Is_Known(uint32_t Code) const;
+    bool Movi_Chunk_Begins(size_t Offset);
     Riff_Stream_Record* Stream_Find(uint64_t Code);
     void Idx1_Read();
     void Indx_Read();
@@ -123,7 +124,6 @@ private:
     void Indx_Super_Read(uint32_t Entries);
 
     Riff_Stream_Record* Movi_Stream = nullptr; ///< whose chunk is being read, piece by piece
-    bool Movi_Damaged = false;                 ///< searching for the next chunk
     bool Has_Rec_Lists = false;
     bool Has_Standard_Index = false;
     std::set<uint64_t> Super_Index_Positions; ///< offsets of standard indexes

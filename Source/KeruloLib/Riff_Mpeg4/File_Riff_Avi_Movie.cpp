@@ -1,3 +1,4 @@
+#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>
@@ -6,11 +7,12 @@
 namespace
 {
 constexpr uint32_t Stream_Mask = 0xFFFF0000;
-constexpr uint32_t Stream_Zero = 0x30300000;
 constexpr size_t Super_Index_Maximum = 65536;
-constexpr uint64_t Packets_Sampled = 300;      ///< of a stream that isn't analysed to its end
+constexpr uint64_t Packets_Sampled = 300; ///< of a stream that isn't analysed to its end
 constexpr uint64_t Audio_Packets_Minimum = 4;
 constexpr uint64_t Audio_Packet_Large = 50000; ///< one of these says enough
+constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024;
+constexpr size_t List_Header_Size = 12;
 
 /// "ix00" or "00ix".
 bool Code_Is_Index(uint64_t Code)
@@ -18,25 +20,15 @@ bool Code_Is_Index(uint64_t Code)
     return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978;
 }
 
-bool Code_Is_Text(uint32_t Code)
+bool Is_Dv(const Riff_Stream_Record& Stream)
 {
-    for (int Shift = 0; Shift < 32; Shift += 8)
-        if ((Code >> Shift & 0xFF) < 0x20 || (Code >> Shift & 0xFF) > 0x7E)
-            return false;
-    return true;
+    return dynamic_cast<const File_DvDif*>(Stream.Parser.get());
 }
 }
 
 void File_Riff::Avix_Form_Read()
 {
     Stream_Field_Set(General_Format_Profile, u"OpenDML", Field_Write::Replace);
-}
-
-/// An index chunk may stand beside the movie data.
-void File_Riff::Avi_Chunk_Read()
-{
-    if (Code_Is_Index(Span_Code) && Span_Whole_Or_Wait())
-        Indx_Read();
 }
 
 // ---- Movie data
@@ -61,10 +53,18 @@ void File_Riff::Movi_Chunk_Read()
     auto* const Stream = Stream_Find(Span_Code);
     if (!Stream || (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
+    // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
+    Payload_End = Span_Position() + std::min(Payload_Size, Input_Size - Span_Position());
     Stream->Packet_Count++;
     Stream->Packet_Size += Payload_Left();
     if (!Stream->Searching_Payload)
+    {
+        if (Payload_End > Span_End_At(Span_Level))
+            Parse_Jump(Payload_End);
         return;
+    }
+    if (Is_Dv(*Stream) && Stream->Parser->Bytes_Kept())
+        Stream->Parser->Input_Reset(); // a frame that lacks its end doesn't shift those after it
     Movi_Stream = Stream;
     if (Stream->Kind == Stream_Kind::Text)
         Movi_Text_Header_Skip();
@@ -124,43 +124,63 @@ void File_Riff::Movi_Navigate()
 {
     if (std::ranges::any_of(Stream_Records, [](const auto& Entry) { return Entry.second.Searching_Payload; }))
         return;
-    const uint64_t List_End = Span_End_At(2);
+    const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());
     Parse_Jump(Next != Super_Index_Positions.end() ? std::min(*Next, List_End) : List_End);
 }
 
 // ---- After damage
 
-bool File_Riff::Movi_Code_Is_Known(uint32_t Code) const
+/// Whether a chunk of the movie data may begin there. Chance must not make one of other data.
+bool File_Riff::Movi_Chunk_Begins(size_t Offset)
 {
+    Span_Offset = Offset;
+    const auto Code = Buffer_Read_Int32BE();
+    const auto Size = Buffer_Read_Int32LE();
+    const bool Is_Rec_List = Code == Element_Code("LIST").Value && Span_Left() >= 4 &&
+                             Buffer_Read_Int32BE() == Element_Code("rec ").Value;
+    Span_Offset = 0;
+
+    const uint64_t List_End = Span_End_At(Span_Level - 2);
+    const bool Is_Within_List = Size <= List_End - std::min(List_End, Span_Position() + Offset);
+    if (Is_Rec_List || Code == Element_Code("JUNK").Value || Code == Element_Code("idx1").Value)
+        return Is_Within_List;
+    if (Code_Is_Index(Code) && Stream_Find(Code << 16))
+        return Is_Within_List;
+
     const auto Is_Letter = [](uint32_t Char) { return (Char >= 'a' && Char <= 'z') || Char == '_'; };
-    return Is_Letter(Code >> 8 & 0xFF) && Is_Letter(Code & 0xFF) && Stream_Records.contains(Code & Stream_Mask);
+    const auto* const Stream = Stream_Find(Code);
+    if (!Stream || !Is_Letter(Code >> 8 & 0xFF) || !Is_Letter(Code & 0xFF))
+        return false;
+    // Larger ones are only believed where the chunk before ends, with its padding or without.
+    return Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List && !Is_Dv(*Stream));
 }
 
-/// Among the movie data a header that can't be one leads nowhere: everything up to the next chunk of a known stream is
-/// passed over.
+bool File_Riff::Movi_Is_Parent() const
+{
+    const auto Code = Span_Code_At(Span_Level - 2);
+    return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
+}
+
+/// Passes over what stands between the chunks of the movie data: padding, which some writers leave out, and damage.
 bool File_Riff::Movi_Chunk_Seek()
 {
-    const auto Parent_Code = Span_Code_At(Span_Level - 2);
-    if ((Parent_Code != Element_Code("movi").Value && Parent_Code != Element_Code("rec ").Value) || Span_Left() < 8)
+    if (!Movi_Is_Parent())
         return false;
-    auto Code = Buffer_Peek_Int32BE();
-    if (Movi_Damaged ? Movi_Code_Is_Known(Code) : Code_Is_Text(Code))
+    if (Span_Left() < List_Header_Size && !Span_Is_Complete())
     {
-        Movi_Damaged = false;
-        return false;
+        Span_Wait_More();
+        return true;
     }
 
-    Movi_Damaged = true;
-    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
-    size_t Length = 4;
-    for (; Length < Span_Left(); Length++)
-    {
-        Code = Code << 8 | Begin[Length];
-        if (Movi_Code_Is_Known(Code))
-            break;
-    }
-    Header_Set(0, 0, Length - 3, 0);
+    const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
+    const size_t End = Span_Left() - (Span_Is_Complete() ? 0 : List_Header_Size - 1);
+    size_t Offset = 0;
+    while (Offset < End && (!Bytes[Offset] || Span_Left() - Offset < 8 || !Movi_Chunk_Begins(Offset)))
+        Offset++;
+    if (!Offset)
+        return false;
+    Header_Set(0, 0, Offset, 0);
     return true;
 }
 
@@ -172,16 +192,16 @@ void File_Riff::Idx1_Read()
     if (Has_Standard_Index)
         return;
 
-    const auto Entries = Buffer_Read_Span(Span_Left());
     const auto Entries_Walk = [&](auto Visit) {
-        for (size_t Pos = 0; Entries.size() - Pos >= 16; Pos += 16)
+        Span_Offset = 0;
+        while (Span_Left() >= 16)
         {
-            const auto Number_At = [&](size_t Offset) {
-                const uint8_t* const Bytes = &Entries[Pos + Offset];
-                return uint32_t{Bytes[0]} | Bytes[1] << 8 | Bytes[2] << 16 | uint32_t{Bytes[3]} << 24;
-            };
-            if (auto* const Stream = Stream_Find(uint32_t{Entries[Pos]} << 24 | Entries[Pos + 1] << 16))
-                Visit(*Stream, Number_At(8), Number_At(12));
+            auto* const Stream = Stream_Find(Buffer_Read_Int32BE());
+            Buffer_Skip_Bytes(4);
+            const uint64_t Offset = Buffer_Read_Int32LE();
+            const uint64_t Size = Buffer_Read_Int32LE();
+            if (Stream)
+                Visit(*Stream, Offset, Size);
         }
     };
     Entries_Walk([](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {

@@ -1,10 +1,5 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
-namespace
-{
-constexpr uint32_t Stream_Zero = 0x30300000;
-}
-
 void File_Riff::Streams_Conclude()
 {
     if (Rf64)
@@ -120,11 +115,12 @@ void File_Riff::Dv_Audio_Conclude(Riff_Stream_Record& Stream)
         const auto Pos = Stream_Create(Stream_Kind::Audio);
         Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, Child_Pos, Pos);
         Stream_Field_Set(Pos, Audio_MuxingMode, u"DV");
-        Stream_Field_Set(Pos, Audio_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
+        Stream_Field_Set(
+            Pos, Audio_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
         Stream_Field_Set(Pos, Audio_Duration, Stream_Field_Get(Stream.Pos, Video_Duration));
         Stream_Field_Set(Pos, Audio_StreamSize, 0);
-        Stream_Field_Set(Pos, Audio_ID,
-            Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Stream_Field_Get(Pos, Audio_ID), Field_Write::Replace);
+        Stream_Field_Set(Pos, Audio_ID, Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Stream_Field_Get(Pos, Audio_ID),
+            Field_Write::Replace);
     }
 }
 
@@ -241,7 +237,8 @@ void File_Riff::Commercial_Name_Conclude()
 
     const auto Bit_Rate = Stream_Field_Get(0, Video_BitRate).UInt64_Parse();
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" &&
-        Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1" && Stream_Field_Get(0, Video_Colorimetry) == u"4:2:2" &&
+        Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1" &&
+        Stream_Field_Get(0, Video_Colorimetry) == u"4:2:2" &&
         (Bit_Rate == 30000000 || Bit_Rate == 40000000 || Bit_Rate == 50000000))
     {
         Name = u"MPEG IMX " + Text_String::Number_Make(Bit_Rate / 1000000);

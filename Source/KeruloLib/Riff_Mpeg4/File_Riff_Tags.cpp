@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr size_t General_Fields_Maximum = 1000;
+constexpr size_t Gmet_Maximum = 65536;
 
 struct Tag_Row
 {
@@ -68,11 +68,29 @@ constexpr struct
     {"etim", u"Written_Date"},
     {"eucm", u"Comment"},
 };
+
+Text_String Junk_Writer(const std::string& Payload)
+{
+    if (Payload.starts_with("[= MPlay"))
+        return u"MPlayer";
+    if (Payload.starts_with("scenalyz"))
+        return u"Scenalyzer";
+    if (Payload.starts_with("INFOISFT") || Payload.starts_with("INFOIENG"))
+    {
+        if (Payload.size() <= 12)
+            return {};
+        uint32_t Size = 0;
+        for (size_t Byte = 12; Byte-- > 8;)
+            Size = Size << 8 | static_cast<uint8_t>(Payload[Byte]);
+        return Text_String::Utf8_Make(std::string_view(Payload).substr(12, Size));
+    }
+    return Payload[0] >= 'A' && Payload[0] <= 'z' ? Text_String::Utf8_Make(Payload.c_str()) : Text_String();
+}
 }
 
 void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& Value)
 {
-    if (!Value.empty() && Stream_Count_Query(Stream_Kind::General, 0) < General_Fields_Maximum)
+    if (!Value.empty())
         Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value, Field_Write::Replace);
 }
 
@@ -80,7 +98,7 @@ void File_Riff::Info_Tag_Read()
 {
     const auto Payload = Buffer_Read_Bytes(Span_Left());
     auto Text = Text_String().Local_Assign(Payload.c_str());
-    if (Text.empty())
+    if (Text.empty() || !Tag_Is_Wanted())
         return;
 
     // IAS1 to IAS9: the languages of the first nine audio streams.
@@ -115,8 +133,11 @@ void File_Riff::Id3v2_Chunk_Read()
 
 void File_Riff::Exif_Item_Read()
 {
+    if (!Tag_Is_Wanted())
+        return;
     const auto Text = Buffer_Read_Text_Local(Span_Left());
-    const auto* const Item = std::ranges::find(Exif_Names, Span_Code, [](const auto& Known) { return Known.Code.Value; });
+    const auto* const Item =
+        std::ranges::find(Exif_Names, Span_Code, [](const auto& Known) { return Known.Code.Value; });
     General_Field_Add(Item != std::end(Exif_Names) ? Text_String(Item->Name)
                                                    : Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code)),
         Text);
@@ -139,7 +160,7 @@ void File_Riff::Gmet_Read()
     Text_Table Lines;
     Lines.Delimiter_Set(0, u"\n");
     Lines.Delimiter_Set(1, u":");
-    Lines.Text_Split(Buffer_Read_Text_Local(Span_Left()));
+    Lines.Text_Split(Buffer_Read_Text_Local(std::min(Span_Left(), Gmet_Maximum)));
     for (size_t Line = 0; Line < Lines.size(); Line++)
         for (const auto& [Name, Field] : Names)
             if (Lines.Cell_Read(Line, 0) == Name)
@@ -152,34 +173,12 @@ void File_Riff::Avi_Junk_Read()
     if (Span_Left() < 8)
         return;
     const std::string Payload = Buffer_Read_Bytes(Span_Left());
-    const bool Is_Unnamed = Stream_Field_Get(General_Encoded_Library).empty();
     if (Payload.starts_with("DivX "))
         Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
-    else if (Payload.starts_with("[= MPlay"))
-    {
-        if (Is_Unnamed)
-            Stream_Field_Set(General_Encoded_Library, u"MPlayer");
-    }
-    else if (Payload.starts_with("scenalyz"))
-    {
-        if (Is_Unnamed)
-            Stream_Field_Set(General_Encoded_Library, u"Scenalyzer");
-    }
     else if (Payload.starts_with("odmldmlh"))
-        Dmlh_Total_Frames = 0;
-    else if (Payload.starts_with("INFOISFT") || Payload.starts_with("INFOIENG"))
-    {
-        if (Payload.size() > 12)
-        {
-            uint32_t Size = 0;
-            for (size_t Byte = 12; Byte-- > 8;)
-                Size = Size << 8 | static_cast<uint8_t>(Payload[Byte]);
-            Stream_Field_Set(
-                General_Encoded_Library, Text_String::Utf8_Make(std::string_view(Payload).substr(12, Size)));
-        }
-    }
-    else if (Payload[0] >= 'A' && Payload[0] <= 'z' && Is_Unnamed)
-        Stream_Field_Set(General_Encoded_Library, Text_String::Utf8_Make(Payload.c_str()));
+        Dmlh_Total_Frames = 0; // an OpenDML header that was given up
+    else if (Stream_Field_Get(General_Encoded_Library).empty())
+        Stream_Field_Set(General_Encoded_Library, Junk_Writer(Payload));
 }
 
 void File_Riff::W3di_Read()
@@ -187,7 +186,8 @@ void File_Riff::W3di_Read()
     std::array<Text_String, 6> Texts;
     for (auto& Text : Texts)
     {
-        const std::string_view Rest(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor + Span_Offset, Span_Left());
+        const std::string_view Rest(
+            reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor + Span_Offset, Span_Left());
         const auto End = Rest.find('\0');
         if (End == Rest.npos)
             return;

@@ -7,7 +7,6 @@
 
 namespace
 {
-constexpr uint32_t Stream_Zero = 0x30300000;
 constexpr uint16_t Tag_Extensible = 0xFFFE;
 constexpr uint64_t Wave_Data_Minimum = 100;
 constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285

@@ -1,6 +1,7 @@
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 
 #include <algorithm>
+#include <tuple>
 
 void Mpeg4_Sample_Table::Value_Add(Value_Runs& Runs, uint32_t Count, uint32_t Value)
 {
@@ -55,14 +56,17 @@ void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table)
     Size_Position Position;
     uint32_t Number = 0;
     size_t Run = 0;
+    uint64_t Turn = 0;
     for (size_t Index = 0; Index < Table.Chunk_Offsets.size() && Position.Run < Sizes.size(); Index++)
     {
         if (Index && Run + 1 < Table.Chunk_Runs.size() && Table.Chunk_Runs[Run + 1].First_Chunk <= Index + 1)
             Run++;
         const auto Samples = std::max(Table.Chunk_Runs[Run].Samples, uint32_t{1});
         const auto First = Position;
+        const auto Offset = Table.Chunk_Offsets[Index];
+        Turn = std::max(Turn, Offset);
         if (Position.Skip(Sizes, Samples))
-            Chunks.push_back({Table.Chunk_Offsets[Index], Track, Samples, Number, First});
+            Chunks.push_back({Offset, Turn, Track, Samples, Number, First});
         Number += Samples;
     }
 }
@@ -75,6 +79,8 @@ void Mpeg4_Sample_Map::Begin(uint64_t File_Size)
     const auto Same = [](const Chunk& First, const Chunk& Second) { return First.Offset == Second.Offset; };
     Chunks.erase(Chunks.begin(), std::unique(Chunks.rbegin(), Chunks.rend(), Same).base());
     Chunks.shrink_to_fit();
+    Lowest = Chunks.empty() ? 0 : Chunks.front().Offset;
+    std::ranges::sort(Chunks, {}, [](const Chunk& Listed) { return std::tuple(Listed.Turn, Listed.Track, Listed.Number); });
     Chunk_Index = 0;
     Chunk_Enter();
 }

@@ -39,8 +39,8 @@ struct Mpeg4_Sample_Table
     Value_Runs Durations; ///< in the time scale of the media
 };
 
-/// The samples of several tracks in the order in which they lie in the file. Only the chunks are held; the samples of
-/// one chunk are found while it is read.
+/// The samples of several tracks in the order in which they are read: that of the file, but never another one than the
+/// track's own. Only the chunks are held; the samples of one chunk are found while it is read.
 class Mpeg4_Sample_Map
 {
 public:
@@ -56,6 +56,8 @@ public:
     /// After the last track: samples that begin at the end of the file or behind it are left out.
     void Begin(uint64_t File_Size);
     void Track_Drop(uint32_t Track);
+    /// Where the first of all samples lies in the file.
+    uint64_t Lowest_Offset() const { return Lowest; }
 
     /// The next sample; null when there is none left.
     const Sample* Next() const { return Chunk_Index < Chunks.size() ? &Current : nullptr; }
@@ -75,6 +77,7 @@ private:
     struct Chunk
     {
         uint64_t Offset;
+        uint64_t Turn; ///< the offset that it is read at: no chunk before those that precede it in the track
         uint32_t Track;
         uint32_t Samples;
         uint32_t Number; ///< of the first sample
@@ -90,6 +93,7 @@ private:
     Chunk Rest = {}; ///< of the current chunk, from the current sample on
     Sample Current = {};
     uint64_t Input_Size = 0;
+    uint64_t Lowest = 0;
     uint64_t Read_End = 0; ///< where the samples read so far end
     uint64_t Read_Again = 0;
 };

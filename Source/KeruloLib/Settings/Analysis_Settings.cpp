@@ -1,6 +1,6 @@
 #include "KeruloLib/Settings/Analysis_Settings.h"
 
-#include "KeruloLib/Framework/Event.h"
+#include "KeruloLib/Settings/Event.h"
 #include "KeruloLib/Settings/Library_Settings.h"
 #include "TobalLib/Disk_File.h"
 
@@ -74,12 +74,6 @@ Text_String Analysis_Settings::Setting_Apply(const Text_String& Key, const Text_
             return Answer;
         }
     return u"Option not known";
-}
-
-Text_String Analysis_Settings::ForceParser_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return ForceParser;
 }
 
 void Analysis_Settings::Filter_Add(uint16_t Id)
@@ -178,12 +172,6 @@ Text_String Analysis_Settings::Callback_Set(const Text_String& Value)
     return {};
 }
 
-bool Analysis_Settings::Callback_Is_Set() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Callback;
-}
-
 void Analysis_Settings::Event_Send(const void* Record, size_t Size) const
 {
     const Section_Lock_Scope Scope(Lock);
@@ -207,12 +195,6 @@ void Analysis_Settings::Demux_Event_Send(const void* Event, const Text_String& S
         File.Bytes_Write(Record.Payload, Record.Payload_Size);
 }
 
-float Analysis_Settings::Progress_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Progress;
-}
-
 void Analysis_Settings::Progress_Set(float Value)
 {
     const Section_Lock_Scope Scope(Lock);
@@ -226,12 +208,6 @@ void Analysis_Settings::Progress_Report(uint64_t Offset, uint64_t Size)
     constexpr auto Unknown = static_cast<uint64_t>(-1);
     const bool Known = Size != 0 && Size != Unknown && Offset != Unknown;
     Progress_Set(Known ? std::min(static_cast<float>(Offset) / static_cast<float>(Size), Nearly_Done) : 0.0F);
-}
-
-uint32_t Analysis_Settings::File_Index_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return File_Index;
 }
 
 void Analysis_Settings::File_Index_Set(uint32_t Index)

@@ -17,14 +17,14 @@ public:
     /// Keys are compared in lower case; an unknown one answers "Option not known".
     Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
 
-    bool IsSeekable_Read() const { return Flag_Read(IsSeekable); }
-    bool IsSub_Read() const { return Flag_Read(IsSub); }
-    bool KeepInfo_Read() const { return Flag_Read(KeepInfo); }
-    bool StopAfterFilled_Read() const { return Flag_Read(StopAfterFilled); }
-    bool MpegTs_ForceMenu_Read() const { return Flag_Read(MpegTs_ForceMenu); }
-    bool Bdmv_ParseTargetedFile_Read() const { return Flag_Read(Bdmv_ParseTargetedFile); }
-    bool DvDif_Analysis_Read() const { return Flag_Read(DvDif_Analysis); }
-    Text_String ForceParser_Read() const;
+    bool IsSeekable_Read() const { return Value_Read(IsSeekable); }
+    bool IsSub_Read() const { return Value_Read(IsSub); }
+    bool KeepInfo_Read() const { return Value_Read(KeepInfo); }
+    bool StopAfterFilled_Read() const { return Value_Read(StopAfterFilled); }
+    bool MpegTs_ForceMenu_Read() const { return Value_Read(MpegTs_ForceMenu); }
+    bool Bdmv_ParseTargetedFile_Read() const { return Value_Read(Bdmv_ParseTargetedFile); }
+    bool DvDif_Analysis_Read() const { return Value_Read(DvDif_Analysis); }
+    Text_String ForceParser_Read() const { return Value_Read(ForceParser); }
 
     void Filter_Add(uint16_t Id);
     bool Filter_Accepts(uint16_t Id) const; ///< an empty filter accepts everything
@@ -37,26 +37,27 @@ public:
     Text_String Curl_Read(const Text_String& Name) const;
 
     Text_String Callback_Set(const Text_String& Value);
-    bool Callback_Is_Set() const;
+    bool Callback_Is_Set() const { return Value_Read(Callback) != nullptr; }
     void Event_Send(const void* Record, size_t Size) const;
     /// With a callback the Event_Demux record goes there; else its payload is appended to a ".raw" file.
     void Demux_Event_Send(const void* Event, const Text_String& Source_Name) const;
 
     /// From 0.0 to 1.0. Only the driver, when it is done, writes 1.0; what a parser reports stays below it.
-    float Progress_Read() const;
+    float Progress_Read() const { return Value_Read(Progress); }
     void Progress_Set(float Value);
     /// What a parser calls: offset and size may be 0 or unknown.
     void Progress_Report(uint64_t Offset, uint64_t Size);
 
     /// Index of this analysis in the list it belongs to; 0 for an analysis of its own.
-    uint32_t File_Index_Read() const;
+    uint32_t File_Index_Read() const { return Value_Read(File_Index); }
     void File_Index_Set(uint32_t Index);
 
 private:
-    bool Flag_Read(const bool& Flag) const
+    template<class Type>
+    Type Value_Read(const Type& Member) const
     {
         const Section_Lock_Scope Scope(Lock);
-        return Flag;
+        return Member;
     }
 
     mutable Section_Lock Lock;

@@ -206,42 +206,6 @@ Text_String Library_Settings::Setting_Apply(const Text_String& Key, const Text_S
     return u"Option not known";
 }
 
-float Library_Settings::Verbosity_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.Verbosity;
-}
-
-float Library_Settings::DetailsLevel_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.DetailsLevel;
-}
-
-bool Library_Settings::Complete_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.Complete;
-}
-
-uint64_t Library_Settings::MpegTs_MaximumOffset_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.MpegTs_MaximumOffset;
-}
-
-Text_String Library_Settings::LineSeparator_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.LineSeparator;
-}
-
-Text_String Library_Settings::TagSeparator_Read() const
-{
-    const Section_Lock_Scope Scope(Lock);
-    return Values.TagSeparator;
-}
-
 Text_String Library_Settings::Inform_Template_Read() const
 {
     const Section_Lock_Scope Scope(Lock);

@@ -51,12 +51,12 @@ public:
     {
         return FormatDetection_MaximumOffset.load(std::memory_order_relaxed);
     }
-    float Verbosity_Read() const;
-    float DetailsLevel_Read() const;
-    bool Complete_Read() const;
-    uint64_t MpegTs_MaximumOffset_Read() const;
-    Text_String LineSeparator_Read() const;
-    Text_String TagSeparator_Read() const;
+    float Verbosity_Read() const { return Value_Read(&Option_Values::Verbosity); }
+    float DetailsLevel_Read() const { return Value_Read(&Option_Values::DetailsLevel); }
+    bool Complete_Read() const { return Value_Read(&Option_Values::Complete); }
+    uint64_t MpegTs_MaximumOffset_Read() const { return Value_Read(&Option_Values::MpegTs_MaximumOffset); }
+    Text_String LineSeparator_Read() const { return Value_Read(&Option_Values::LineSeparator); }
+    Text_String TagSeparator_Read() const { return Value_Read(&Option_Values::TagSeparator); }
     Text_String Inform_Template_Read() const;
     Text_String Inform_Template_Section(std::u16string_view Name) const;
     Text_Table Inform_Replace_Read() const;
@@ -117,6 +117,12 @@ private:
         Text_String DecimalPoint = u".";
         Text_String ThousandsPoint;
     };
+    template<class Type>
+    Type Value_Read(Type Option_Values::*Member) const
+    {
+        const Section_Lock_Scope Scope(Lock);
+        return Values.*Member;
+    }
 
     /// An option of the dispatcher. With both functions it has a "_get" twin; one that is only read answers itself.
     struct Option
@@ -155,7 +161,6 @@ private:
     Text_String Info_Parameters_Text();
     Text_String Info_Codecs_Text();
 
-    const Text_String& Term_Read(const Text_String& Term) const; ///< a term that the language lacks is its own text
     void Field_Labels_Build(Text_Table& Rows) const;
 
     template<class Table_Type, class Load_Type>

@@ -40,25 +40,18 @@ void Library_Settings::Language_Load(const Text_Table& Rows)
             Field_Labels_Build(Table.Content.Rows);
 }
 
-const Text_String& Library_Settings::Term_Read(const Text_String& Term) const
-{
-    const auto Found = Language.find(Term);
-    return Found == Language.end() ? Term : Found->second;
-}
-
 Text_String Library_Settings::Term_Translate(const Text_String& Term)
 {
-    const Text_String Separator = u" / ";
     const Section_Lock_Scope Scope(Lock);
-    if (Term.find(Separator) == Text_None)
-        return Term_Read(Term);
+    if (Term.find(Value_Separator) == Text_None)
+        return Language.Value_Get(Term);
 
     Text_List Parts;
-    Parts.Delimiter = Separator;
+    Parts.Delimiter = Value_Separator;
     Parts.Quote.clear(); // quotes are part of a title
     Parts.Text_Split(Term);
     for (auto& Part : Parts)
-        Part = Term_Read(Part);
+        Part = Language.Value_Get(Part);
     return Parts.Text_Join();
 }
 
@@ -69,7 +62,7 @@ void Library_Settings::Field_Labels_Build(Text_Table& Rows) const
         auto Name = Row[static_cast<size_t>(Field_Info::Name)];
         auto& Label = Row[static_cast<size_t>(Field_Info::Label)];
         if (Raw_Field_Names)
-            Label = Term_Read(Name);
+            Label = Language.Value_Get(Name);
         else
         {
             // A derived text has the label of its value: "Duration/String3" that of "Duration".
@@ -78,11 +71,12 @@ void Library_Settings::Field_Labels_Build(Text_Table& Rows) const
             Name.Occurrences_Replace(u"/String", u"");
 
             const auto Slash = Name.find(u'/');
-            Label = Term_Read(Name.substr(0, Slash));
+            Label = Language.Value_Get(Name.substr(0, Slash));
             if (Slash != Text_None)
-                Label.append(u"/").append(Term_Read(Name.substr(Slash + 1)));
+                Label.append(u"/").append(Language.Value_Get(Name.substr(Slash + 1)));
         }
-        Row[static_cast<size_t>(Field_Info::Label_Measure)] = Term_Read(Row[static_cast<size_t>(Field_Info::Measure)]);
+        Row[static_cast<size_t>(Field_Info::Label_Measure)] =
+            Language.Value_Get(Row[static_cast<size_t>(Field_Info::Measure)]);
     }
 }
 
@@ -95,17 +89,17 @@ Text_String Library_Settings::Number_With_Unit(const Text_String& Number, const 
     // A language without plural forms has an empty one.
     const auto Singular = Language.find(Unit + u'1');
     if (Singular != Language.end() && Singular->second.empty())
-        return Number + Term_Read(Unit);
+        return Number + Language.Value_Get(Unit);
 
     auto Result = Number;
     const auto Point = std::min(Result.find(u'.'), Result.size());
-    Result.Occurrences_Replace(u".", Term_Read(u"  Config_Text_FloatSeparator"));
+    Result.Occurrences_Replace(u".", Language.Value_Get(u"  Config_Text_FloatSeparator"));
     if (Point > 3 + size_t{Result.starts_with(u'-')})
-        Result.insert(Point - 3, Term_Read(u"  Config_Text_ThousandsSeparator"));
+        Result.insert(Point - 3, Language.Value_Get(u"  Config_Text_ThousandsSeparator"));
 
     // Raw field names, and units that are abbreviations, have no forms at all.
     if (Plural_Off || Singular == Language.end())
-        return Result + Term_Read(Unit);
+        return Result + Language.Value_Get(Unit);
     const auto Form = Plural_Form(Number);
     if (Form == 0)
     {
@@ -113,7 +107,7 @@ Text_String Library_Settings::Number_With_Unit(const Text_String& Number, const 
         if (Nothing != Language.end())
             return Nothing->second;
     }
-    return Result + Term_Read(Unit + (Form == 0 ? u'1' : static_cast<char16_t>(u'0' + Form)));
+    return Result + Language.Value_Get(Unit + (Form == 0 ? u'1' : static_cast<char16_t>(u'0' + Form)));
 }
 
 Text_String Library_Settings::Language_Code_From_Name(const Text_String& Name)

@@ -156,6 +156,9 @@ public:
     Text_String Text;
 };
 
+/// Stands between the values of a field that holds several.
+inline constexpr std::u16string_view Value_Separator = u" / ";
+
 enum class Field_Write : uint8_t
 {
     Append, ///< a value already there stays, the new one follows after the tag separator

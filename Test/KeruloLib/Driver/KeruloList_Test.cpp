@@ -1,7 +1,7 @@
 #include "KeruloLib/Driver/KeruloList_Handle.h"
 
-#include "KeruloLib/Framework/Event.h"
 #include "KeruloLib/Framework/File__Base.h"
+#include "KeruloLib/Settings/Event.h"
 #include "Support/Media.h"
 #include "Support/Temporary_Folder.h"
 #include "TobalLib/Thread.h"

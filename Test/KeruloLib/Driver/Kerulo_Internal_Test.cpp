@@ -1,6 +1,6 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 
-#include "KeruloLib/Framework/Event.h"
+#include "KeruloLib/Settings/Event.h"
 #include "Support/Media.h"
 #include "Support/Temporary_Folder.h"
 

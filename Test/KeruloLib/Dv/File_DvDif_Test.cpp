@@ -266,6 +266,23 @@ TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
 )");
 }
 
+TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Frame)
+{
+    std::string Stream;
+    Dv_Clock Timecode = {10, 0, 0, 0, false};
+    for (uint8_t Number = 0; Number < 3; Number++, Timecode.Advance(30))
+        for (const char Fsp : {'\x04', '\0'})
+        {
+            std::string Picture = Dv_Frame({.Is_50 = false, .Dif_Channels = 2, .Timecode = Timecode}, Number).Bytes;
+            for (size_t Pos = 0; (Pos = Picture.find("\x60\xFF\xFF\xC4", Pos)) != std::string::npos;)
+                Picture[Pos + 3] = '\xD8';
+            for (size_t Block = 0; Block < Picture.size(); Block += Dv_Frame::Block_Size)
+                Picture[Block + 1] = static_cast<char>((Picture[Block + 1] & ~0x04) | Fsp);
+            Stream += Picture;
+        }
+    EXPECT_EQ(Analysis(Stream).Frames, "0 3 36000:0 131071 0\n1 10 36000:1 131071 1\n2 3 36000:2 131071 2\n");
+}
+
 TEST(File_DvDif, Marks_Follow_The_Sequence)
 {
     struct Moment
@@ -337,6 +354,33 @@ TEST(File_DvDif, A_Bad_Beginning_Is_Still_Recognised)
     EXPECT_TRUE(Analysis(Dv_Stream_Make({}, 3).substr(100 * Dv_Frame::Block_Size)).Is_Accepted);
 }
 
+TEST(File_DvDif, A_Damaged_Block_Does_Not_Change_The_Description)
+{
+    const std::string Expected = Analysis(Dv_Stream_Make({}, 4)).Description();
+    const auto Vaux_Lose = [](size_t Number, Dv_Frame& Frame) { // as on a tape that begins blank
+        for (size_t Pos = 0; !Number && (Pos = Frame.Bytes.find("\x60\xFF\xFF", Pos)) != std::string::npos;)
+            Frame.Bytes[Pos] = '\xFF';
+    };
+    const auto Fsc_Set = [](size_t Number, Dv_Frame& Frame) {
+        if (Number == 2)
+            Frame.Bytes[7 * Dv_Frame::Sequence_Blocks * Dv_Frame::Block_Size + 1] |= 0x08;
+    };
+    EXPECT_NE(
+        Analysis(Dv_Stream_Make({}, 4, Vaux_Lose)).Description().find("720; 576; PAL; 25.000;"), std::string::npos);
+    EXPECT_EQ(Analysis(Dv_Stream_Make({}, 4, Fsc_Set)).Description(), Expected);
+}
+
+TEST(File_DvDif, Ranges_Begin_With_The_First_Frame)
+{
+    // The end of another recording stands before it.
+    const Dv_Format Other = {.Recording = true, .Timecode = {1, 0, 0, 0, false}};
+    const std::string Stream = Dv_Frame(Other, 0).Bytes.substr(100000) + Dv_Stream_Make({.Recording = true}, 3);
+    EXPECT_NE(Analysis(Stream).Statistics(u"Errors_Stats_End_05").find(R"(|Frame range
+00:00:00.000|10:00:00:00 - 10:00:00:02|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        2
+)"),
+        std::string::npos);
+}
+
 TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
 {
     // What looks like subcode before NULL blocks ends a frame each time.
@@ -359,7 +403,7 @@ TEST(File_DvDif, Real_Files)
         size_t Frames;
         const char* Description;
     } Cases[] = {
-        {"-target pal-dv", 25, R"(DV; DVCPRO; 1970-01-01 00:00:00; 
+        {"-target pal-dv", 25, R"(DV; ; 1970-01-01 00:00:00; 
 720; 576; PAL; 25.000; Interlaced; 1.333; 4:2:0; 24441600; ; 0; 
 PCM; 2; 48000; 16; 1536000; 0; 
 )"},

@@ -1,7 +1,7 @@
 #include "KeruloLib/Framework/Feed_Help.h"
 
 #include "KeruloLib/Framework/Element_Table.h"
-#include "KeruloLib/Framework/Event.h"
+#include "KeruloLib/Settings/Event.h"
 
 #include <functional>
 
@@ -471,15 +471,18 @@ TEST(Parse_Loop, Tells_Where_A_Demultiplexed_Payload_Came_From)
 TEST(Parse_Loop, Ends_When_The_Input_Leads_Round_In_A_Circle)
 {
     const std::string Bytes(20, 'x');
-    Parser_Of Parser([](Parser_Of& Self) { Self.Parse_Jump(0); });
-    Parser.Input_Open(Bytes.size());
-    for (size_t Feeds = 0; Feeds < 20000 && !Parser.Is_Finished(); Feeds++)
+    for (const bool Gets_Further : {false, true})
     {
-        Parser.Buffer_Origin = 0;
-        Parser.Jump_Target = File__Base::Unknown;
-        Feed_Once(Parser, Bytes);
+        Parser_Of Parser([](Parser_Of& Self) { Self.Parse_Jump(0); });
+        Parser.Input_Open(100'000);
+        for (size_t Feeds = 0; Feeds < 20000 && !Parser.Is_Finished(); Feeds++)
+        {
+            Parser.Buffer_Origin = Gets_Further ? Feeds : 0;
+            Parser.Jump_Target = File__Base::Unknown;
+            Feed_Once(Parser, Bytes);
+        }
+        EXPECT_NE(Parser.Is_Finished(), Gets_Further);
     }
-    EXPECT_TRUE(Parser.Is_Finished());
 }
 
 TEST(Parse_Loop, Survives_Damaged_Input)

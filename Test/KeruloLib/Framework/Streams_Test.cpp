@@ -21,6 +21,12 @@ public:
         Parse_Accept();
     }
 
+    void Stream_Select(Stream_Kind Kind, size_t Pos)
+    {
+        Kind_Current = Kind;
+        Pos_Current = Pos;
+    }
+
     std::string Text(size_t Pos, Field_Ref Field) const { return Stream_Field_Get(Pos, Field).Utf8_Encode(); }
 
     /// The texts after a field, up to the first field that isn't one of its texts.
@@ -123,6 +129,8 @@ TEST(Streams, Texts_Follow_Their_Value)
     Parser.Stream_Field_Erase(0, General_FileSize);
     EXPECT_EQ(Parser.Derived(0, General_FileSize), "|||||");
     EXPECT_EQ(Parser.Text(0, General_Duration_String), "1s 0ms");
+    Parser.Stream_Field_Set(General_Duration, u"", Replace);
+    EXPECT_EQ(Parser.Derived(0, General_Duration), "||||");
 }
 
 TEST(Streams, Measured_Rates_Become_Nominal_Ones)
@@ -330,6 +338,17 @@ TEST(Streams, Fields_Wait_For_Their_Stream)
         "Count=66\nStreamCount=2\nStreamKind=Menu\nStreamKind/String=Menu\nStreamKindID=0\nStreamKindPos=1\n"
         "Format=PCM\nFormat_Commercial=PCM\nTitle=another row in a menu\n4000000000=a name, not a row\n");
     EXPECT_EQ(Parser.Text(1, Menu_Format), "");
+}
+
+TEST(Streams, Fields_Without_A_Position_Go_To_The_Current_Stream)
+{
+    Parser Parser;
+    for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Audio})
+        Parser.Stream_Create(Kind);
+    Parser.Stream_Select(Stream_Kind::Video, 0);
+    Parser.Stream_Field_Set(Video_Title, u"current");
+    Parser.Stream_Field_Set(Audio_Title, u"last");
+    EXPECT_EQ(Parser.Text(0, Video_Title) + Parser.Text(1, Audio_Title), "currentlast");
 }
 
 TEST(Streams, Nothing_Is_Stored_Without_Acceptance)

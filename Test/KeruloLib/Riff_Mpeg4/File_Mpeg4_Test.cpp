@@ -244,7 +244,7 @@ TEST(File_Mpeg4, Metadata)
                              Mov_Atom("covr", Data(13, "\xFF\xD8\xFF")) + Mov_Atom("gnre", Data(0, Bytes_BE(18, 2))) +
                                  Mov_Atom("tmpo", Data(21, Bytes_BE(99, 2))) + Mov_Atom("abcd", Data(21, "\xFF\xFE")) +
                                  Mov_Atom("----", Mov_Full_Atom("name", "MyKey") + Data(1, "x"))))),
-            "General 0 Genre=17\nGeneral 0 Cover=Yes\nGeneral 0 Cover_Data=/9j/\nGeneral 0 abcd=-2\nGeneral 0 "
+            "General 0 Genre=Rock\nGeneral 0 Cover=Yes\nGeneral 0 Cover_Data=/9j/\nGeneral 0 abcd=-2\nGeneral 0 "
             "MyKey=x\n"},
         {Mov_Atom("meta",
              Handler("mdta") + Mov_Full_Atom("keys", Bytes_BE(2, 4) + Key("version") + Key("displayname")) +

@@ -1,6 +1,10 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "Support/Avi_File.h"
 #include "Support/Dv_Analysis.h"
+#include "Support/Media.h"
+
+#include <fstream>
+#include <sstream>
 
 namespace
 {
@@ -13,8 +17,7 @@ struct Avi_Case
 };
 
 class File_Riff_Dv : public testing::TestWithParam<Avi_Case>
-{
-};
+{};
 
 INSTANTIATE_TEST_SUITE_P(Captures, File_Riff_Dv,
     testing::Values(Avi_Case{"Type_1", {.Type_1 = true}}, Avi_Case{"Type_2", {}},
@@ -39,12 +42,27 @@ TEST_P(File_Riff_Dv, Every_Frame_Once)
     }
 }
 
+TEST(File_Riff_Dv_Described, Written_By_Ffmpeg)
+{
+    const auto Dv = Media_Dv_Make();
+    const auto File_Read = [](const std::filesystem::path& Path) {
+        std::ostringstream Content;
+        Content << std::ifstream(Path, std::ios::binary).rdbuf();
+        return Content.str();
+    };
+    const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
+    const Dv_Analysis<File_Riff> Avi(File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "avi")));
+    EXPECT_EQ(std::ranges::count(Avi.Events, '\n'), 25);
+    EXPECT_EQ(Avi.Events, Raw.Events);
+}
+
 /// A copy that broke off holds every frame up to there, the last one in part.
 TEST_P(File_Riff_Dv, Cut_Short)
 {
     const auto Frames = Dv_Frames_Spoiled(Frames_Count);
     const Avi_File File(Frames, GetParam().Options);
-    for (const size_t Cut : {size_t{300000}, File.Frame_Offsets[5], File.Frame_Offsets[7] + 144000, File.Frame_Offsets[9] + 40})
+    for (const size_t Cut :
+        {size_t{300000}, File.Frame_Offsets[5], File.Frame_Offsets[7] + 144000, File.Frame_Offsets[9] + 40})
     {
         std::string Held;
         for (size_t Frame = 0; Frame < Frames.size() && File.Frame_Offsets[Frame] < Cut; Frame++)
@@ -58,6 +76,13 @@ TEST_P(File_Riff_Dv, Cut_Short)
             EXPECT_NE(Avi.Fields.find("Video 0 FrameCount=11\n"), std::string::npos) << Avi.Fields;
         }
     }
+}
+
+TEST(File_Riff_Dv_Described, Audio_Within_The_Video)
+{
+    const Dv_Analysis<File_Riff> Avi(Avi_File(Dv_Frames_Spoiled(Frames_Count), {.Type_1 = true}).Bytes);
+    for (const char* Line : {"Audio 0 ID=0-0\n", "Audio 0 MuxingMode=DV\n", "Audio 0 Duration=440\n"})
+        EXPECT_NE(Avi.Fields.find(Line), std::string::npos) << Line << Avi.Fields;
 }
 
 /// Bytes were lost where a chunk begins: that frame is gone, the others aren't.
@@ -82,8 +107,9 @@ TEST(File_Riff_Dv_Described, Indexes_Count)
         {
             const Dv_Analysis<File_Riff> Avi(File.Bytes, Way, u"0");
             EXPECT_EQ(Avi.Events, "");
-            for (const char* Line : {"Video 0 FrameCount=11\n", "Video 0 StreamSize=1584000\n", "Video 0 Standard=PAL\n",
-                     "Audio 0 Duration=440\n", "Audio 0 Interleave_VideoFrames=1.00\n", "Audio 0 Interleave_Preload=40\n"})
+            for (const char* Line : {"Video 0 FrameCount=11\n", "Video 0 StreamSize=1584000\n",
+                     "Video 0 Standard=PAL\n", "Audio 0 Duration=440\n", "Audio 0 Interleave_VideoFrames=1.00\n",
+                     "Audio 0 Interleave_Preload=40\n"})
                 EXPECT_NE(Avi.Fields.find(Line), std::string::npos) << Line << Avi.Fields;
         }
     }

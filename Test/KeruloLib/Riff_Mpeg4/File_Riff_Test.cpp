@@ -28,8 +28,8 @@ void Lines_Expect(const std::string& Found, std::initializer_list<const char*> L
 std::string Wave_Make(const std::string& Chunks_Before, const std::string& Data, const std::string& Chunks_After = {})
 {
     // 8000 Hz, mono, 8 bits
-    const std::string Format = Number_LE(1, 2) + Number_LE(1, 2) + Number_LE(8000, 4) + Number_LE(8000, 4) +
-                               Number_LE(1, 2) + Number_LE(8, 2);
+    const std::string Format =
+        Number_LE(1, 2) + Number_LE(1, 2) + Number_LE(8000, 4) + Number_LE(8000, 4) + Number_LE(1, 2) + Number_LE(8, 2);
     return Riff_List(
         "WAVE", Chunks_Before + Riff_Chunk("fmt ", Format) + Riff_Chunk("data", Data) + Chunks_After, "RIFF");
 }
@@ -74,7 +74,8 @@ TEST(File_Riff, Wave_Duration)
     auto Unwritten = Wave_Make({}, Second);
     Unwritten.replace(4, 4, 4, '\0');
     Unwritten.replace(Unwritten.size() - 8004, 4, "\xFF\xFF\xFF\xFF");
-    for (const auto& File : {Wave_Make({}, Second), Wave_Make(Picture, Second), Wave_Make({}, Second, Picture), Unwritten})
+    for (const auto& File :
+        {Wave_Make({}, Second), Wave_Make(Picture, Second), Wave_Make({}, Second, Picture), Unwritten})
         Lines_Expect(Feed_Every_Way<File_Riff>(File), {"Audio 0 StreamSize=8000", "Audio 0 Duration=1000"});
 }
 
@@ -84,12 +85,13 @@ TEST(File_Riff, Broadcast_Wave)
         Value.resize(Size);
         return Value;
     };
-    const auto Extension = Riff_Chunk("bext",
-        Text("Interview", 256) + Text("Archive", 32) + Text("", 32) + "2010-01-0203:04:05" + Number_LE(16000, 8) +
-            Text("", 256) + Text("A=PCM,F=8000", 98));
+    const auto Extension =
+        Riff_Chunk("bext", Text("Interview", 256) + Text("Archive", 32) + Text("", 32) + "2010-01-0203:04:05" +
+                               Number_LE(16000, 8) + Text("", 256) + Text("A=PCM,F=8000", 98));
     Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Extension, std::string(8000, '\x80'))),
-        {"General 0 Description=Interview", "General 0 Producer=Archive", "General 0 Encoded_Date=UTC 2010-01-02 03:04:05",
-            "General 0 Encoded_Library_Settings=A=PCM,F=8000", "Audio 0 Delay=2", "Audio 0 Duration=1000"});
+        {"General 0 Description=Interview", "General 0 Producer=Archive",
+            "General 0 Encoded_Date=UTC 2010-01-02 03:04:05", "General 0 Encoded_Library_Settings=A=PCM,F=8000",
+            "Audio 0 Delay=2", "Audio 0 Duration=1000"});
 
     // The chunk after one that is too short is read all the same.
     Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Riff_Chunk("bext", "Interview"), std::string(8000, '\x80'))),
@@ -98,9 +100,9 @@ TEST(File_Riff, Broadcast_Wave)
 
 TEST(File_Riff, Tags)
 {
-    const auto Info = Riff_List("INFO",
-        Riff_Chunk("INAM", "My film\0\0\0"s) + Riff_Chunk("ICRD", "2009-05-06T07:08:09Z") +
-            Riff_Chunk("IXYZ", "abc") + Riff_Chunk("IENG", "A") + Riff_Chunk("ITCH", "B") + Riff_Chunk("IGNR", ""));
+    const auto Info = Riff_List("INFO", Riff_Chunk("INAM", "My film\0\0\0"s) +
+                                            Riff_Chunk("ICRD", "2009-05-06T07:08:09Z") + Riff_Chunk("IXYZ", "abc") +
+                                            Riff_Chunk("IENG", "A") + Riff_Chunk("ITCH", "B") + Riff_Chunk("IGNR", ""));
     Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info + Riff_Chunk("JUNK", "Some Writer"))),
         {"General 0 Title=My film", "General 0 Recorded_Date=UTC 2009-05-06 07:08:09", "General 0 IXYZ=abc",
             "General 0 EncodedBy=A / B", "General 0 Encoded_Library=Some Writer"});
@@ -125,17 +127,19 @@ TEST(File_Riff, Other_Forms)
     const auto Smv = "SMV0"
                      "02"
                      "000" +
-                     Number_LE(128, 3) + Number_LE(96, 3) + std::string(6, '\0') + Number_LE(9997, 3) + Number_LE(12, 3) +
-                     Number_LE(99, 3) + std::string(21, '\0') + std::string(30000, '\1');
+                     Number_LE(128, 3) + Number_LE(96, 3) + std::string(6, '\0') + Number_LE(9997, 3) +
+                     Number_LE(12, 3) + Number_LE(99, 3) + std::string(21, '\0') + std::string(30000, '\1');
     const auto Qlcm = "\1\0\x41\x6D\x7F\x5E\x15\xB1\xD0\x11"s + std::string(90, '\0') + Number_LE(13000, 2) +
-                      std::string(4, '\0') + Number_LE(8000, 2) + Number_LE(16, 2) + Number_LE(5, 4) + std::string(36, '\0');
+                      std::string(4, '\0') + Number_LE(8000, 2) + Number_LE(16, 2) + Number_LE(5, 4) +
+                      std::string(36, '\0');
     const struct
     {
         std::string File;
         std::initializer_list<const char*> Lines;
     } Cases[] = {
         {Header_Midi + "MTrk" + Bytes_BE(4, 4) + "abcd", {"General 0 Format=MIDI", "Audio 0 Format=MIDI"}},
-        {Smv, {"General 0 Format_Profile=SMV v2", "Video 0 Width=128", "Video 0 FrameCount=100", "Video 0 StreamSize=1000000"}},
+        {Smv, {"General 0 Format_Profile=SMV v2", "Video 0 Width=128", "Video 0 FrameCount=100",
+                  "Video 0 StreamSize=1000000"}},
         {Riff_List("QLCM", Riff_Chunk("fmt ", Qlcm), "RIFF"), {"Audio 0 Format=QCELP", "Audio 0 SamplingRate=8000"}},
         {Riff_List("PAL ", "colours", "RIFF"), {"General 0 Format=RIFF Palette"}},
     };

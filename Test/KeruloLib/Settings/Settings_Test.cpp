@@ -1,5 +1,5 @@
-#include "KeruloLib/Framework/Event.h"
 #include "KeruloLib/Settings/Analysis_Settings.h"
+#include "KeruloLib/Settings/Event.h"
 #include "KeruloLib/Settings/Library_Settings.h"
 #include "Support/Temporary_Folder.h"
 

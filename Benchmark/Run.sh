@@ -1,0 +1,48 @@
+#!/usr/bin/env bash
+# Times the analysis of a tape of 1.2 GB in the page cache, raw, in AVI and in QuickTime, beside two programs that only
+# read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn: [ROUNDS [FOLDER]]
+source "$(dirname "${BASH_SOURCE[0]}")/../Tools/Setup.sh"
+set -e
+
+Rounds=${1:-7}
+Folder=$(mktemp -d "${2:-${TMPDIR:-/tmp}}/Vorlisk_XXXXXX")
+trap 'rm -r "$Folder"' EXIT
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg
+Preset_Build release release Analyse >&2
+
+Ffmpeg=(ffmpeg -nostdin -v error -y)
+"${Ffmpeg[@]}" -f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 10 -target pal-dv "$Folder/Short.dv"
+"${Ffmpeg[@]}" -stream_loop 34 -i "$Folder/Short.dv" -c copy "$Folder/Tape.dv"
+for Extension in avi mov; do
+    "${Ffmpeg[@]}" -i "$Folder/Tape.dv" -c copy "$Folder/Tape.$Extension"
+done
+
+declare -A Times
+Time()
+{
+    local TIMEFORMAT='%R %U %S'
+    Times[$1]+=$({ time taskset -c "${Core:-0}" "${@:2}" >/dev/null; } 2>&1)$'\n'
+}
+for ((Round = 0; Round < Rounds; Round++)); do
+    for Extension in dv avi mov; do
+        File=$Folder/Tape.$Extension
+        Time "$Extension cat" cat "$File"
+        Time "$Extension vorlisk" "$Root/Build/release/Benchmark/Analyse" "$File"
+        Time "$Extension ffmpeg" "${Ffmpeg[@]}" -i "$File" -c copy -f null -
+    done
+done
+
+# The median of the wall times, or of the times of the processor.
+Median()
+{
+    awk -v Column="$2" '{ print Column == "wall" ? $1 : $2 + $3 }' <<<"${Times[$1]%$'\n'}" | sort -n |
+        awk '{ Value[NR] = $1 } END { print Value[int((NR + 1) / 2)] }'
+}
+printf '%-6s %-5s %8s %8s %8s %14s %14s\n' file time cat vorlisk ffmpeg vorlisk/cat vorlisk/ffmpeg
+for Extension in dv avi mov; do
+    for Kind in wall cpu; do
+        awk -v File="$Extension" -v Kind="$Kind" '{
+            printf "%-6s %-5s %8.3f %8.3f %8.3f %14.2f %14.2f\n", File, Kind, $1, $2, $3, $2 / $1, $2 / $3
+        }' <<<"$(Median "$Extension cat" "$Kind") $(Median "$Extension vorlisk" "$Kind") $(Median "$Extension ffmpeg" "$Kind")"
+    done
+done
