@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Times the analysis of a tape of 1.2 GB in the page cache, raw, in AVI and in QuickTime, beside two programs that only
-# read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn: [ROUNDS [FOLDER]]
+# read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn. Then opens a tape of
+# two hours in the window: [ROUNDS [FOLDER]]
 source "$(dirname "${BASH_SOURCE[0]}")/../Tools/Setup.sh"
 set -e
 
@@ -8,7 +9,7 @@ Rounds=${1:-7}
 Folder=$(mktemp -d "${2:-${TMPDIR:-/tmp}}/Vorlisk_XXXXXX")
 trap 'rm -r "$Folder"' EXIT
 Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg
-Preset_Build release release Analyse >&2
+Preset_Build release release Benchmark/all >&2
 
 Ffmpeg=(ffmpeg -nostdin -v error -y)
 "${Ffmpeg[@]}" -f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 10 -target pal-dv "$Folder/Short.dv"
@@ -46,3 +47,5 @@ for Extension in dv avi mov; do
         }' <<<"$(Median "$Extension cat" "$Kind") $(Median "$Extension vorlisk" "$Kind") $(Median "$Extension ffmpeg" "$Kind")"
     done
 done
+
+"$Root/Build/release/Benchmark/Window_Benchmark" 2>/dev/null

@@ -1,7 +1,12 @@
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
 #include "Support/File_Reports.h"
 #include "TobalLib/Platform/Platform.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <span>
+#include <vector>
 
 #include <sys/mman.h>
 #include <unistd.h>
@@ -27,6 +32,31 @@ public:
 private:
     int Handle;
 };
+
+/// Feeds a parser as the driver does a file much larger than its block. Each piece is a block of its own, so that
+/// reading past it, or after it is gone, is found.
+void Pieces_Feed(File__Analyze& Parser, std::span<const uint8_t> Input)
+{
+    constexpr size_t Piece_Size = 2000;
+
+    static Analysis_Settings Settings;
+    Settings.Setting_Apply(u"File_DvDif_Analysis", u"1");
+    Parser.Stream_Tables_Attach(&Settings);
+    Parser.Input_Open(Input.size());
+    size_t Position = 0;
+    while (Position < Input.size() && !Parser.Is_Finished())
+    {
+        const auto Piece = Input.subspan(Position, std::min(Piece_Size, Input.size() - Position));
+        const std::vector<uint8_t> Block(Piece.begin(), Piece.end());
+        Parser.Input_Feed(Block.data(), Block.size());
+        Position += Block.size();
+        if (Parser.Jump_Target == File__Base::Unknown)
+            continue;
+        Position = Parser.Buffer_Origin = std::min<uint64_t>(Parser.Jump_Target, Input.size());
+        Parser.Jump_Target = File__Base::Unknown;
+    }
+    Parser.Input_Close();
+}
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* Data, size_t Size)
@@ -35,5 +65,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* Data, size_t Size)
     File.Content_Set(Data, Size);
     File_Reports_Window(File.Name());
     File_Report_Library(File.Name());
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
+    for (const auto* const Name : {u"DvDif", u"Mpeg4", u"Riff"})
+        Pieces_Feed(*Parser_Make(Name), {Data, Size});
     return 0;
 }

@@ -24,10 +24,35 @@ std::string Frame_Shorten(const std::string& Frame)
     return Short;
 }
 
+std::string Atoms_Make(std::initializer_list<const char*> Codes)
+{
+    std::string Atoms;
+    for (const std::string Code : Codes)
+        Atoms += Mov_Atom(Code, std::string(40, '\1'));
+    return Atoms;
+}
+
+/// A movie of one frame with the atoms that ffmpeg doesn't write.
+std::string Rare_Movie_Make(const std::string& Frame, const std::string& Codec)
+{
+    Mov_File Movie({Frame});
+    Movie.Codec = Codec;
+    Movie.Entry_Atoms = Atoms_Make({"avcC", "bitr", "btrt", "clap", "d263", "dac3", "damr", "dec3", "esds", "pasp"}) +
+                        Mov_Atom("wave", Mov_Atom("frma", Codec) + Atoms_Make({"esds", "samr"}));
+    Movie.Media_Info = Mov_Atom("gmhd", Mov_Atom("tmcd", Atoms_Make({"tcmi"}))) +
+                       Mov_Atom("dinf", Mov_Full_Atom("dref", Bytes_BE(1, 4) + Atoms_Make({"alis"})));
+    Movie.Movie_Atoms =
+        Mov_Atom("udta", Atoms_Make({"chpl", "clsf", "kywd", "rtng", "yrrc", "titl", "tool", "\251nam"})) +
+        Mov_Atom("cmov", Mov_Atom("dcom", "zlib") + Atoms_Make({"cmvd"}));
+    return Movie.Bytes(Mov_File::Layout::Header_First);
+}
+
 std::vector<std::string> Frames_Make(const Dv_Format& Format)
 {
     std::vector<std::string> Frames;
     Dv_Stream_Make(Format, 6, [&Frames](size_t Number, Dv_Frame& Frame) {
+        constexpr size_t Caption_Pack = 3 * Block + 23; // behind the other packs of the first VAUX block
+        Frame.Bytes.replace(Caption_Pack, 5, Number % 2 ? "\x65\x94\x25\x94\x2F" : "\x65\x41\x42\x11\x37");
         if (Number == 2)
             Frame.Video_Conceal(20, 0xA);
         if (Number == 3)
@@ -58,6 +83,9 @@ int main(int, char* Arguments[])
     Seed_Write("avi_type_1", Avi_File(Frames, {.Type_1 = true}).Bytes);
     Seed_Write("avi_interrupted", Avi_File(Frames, {.Type_1 = true, .Interrupted = true}).Bytes);
     Seed_Write("avi_opendml", Avi_File(Frames, {.Type_1 = true, .Segments = 2}).Bytes);
+
+    for (const std::string Codec : {"avc1", "mp4a", "s263", "samr", "sowt", "text", "tmcd", "twos"})
+        Seed_Write("mov_" + Codec, Rare_Movie_Make(Frames[0], Codec));
 
     Mov_File Movie(Frames);
     Movie.Durations = {{2, 1000}, {1, 2000}, {2, 1000}};

@@ -46,10 +46,13 @@ int main(int Argument_Count, char* Arguments[])
     Kind_Write(Core, "all", "summary", [&] { return Core.Summary_Text(); });
     Kind_Write(Core, "all", "byframe", [&] { return Core.ByFrame_Text(); });
     for (size_t File = 0; File < Core.List().Files_Count(); File++)
-        Kind_Write(Core, Text_String::Number_Make(File).Utf8_Encode(), "table",
-            [&] { return Core.ByFrame_Table_Text(File); });
+        Kind_Write(
+            Core, Text_String::Number_Make(File).Utf8_Encode(), "table", [&] { return Core.ByFrame_Table_Text(File); });
     Kind_Write(Core, "all", "xml", [&] { return Core.Xml_Report_Text(); });
     for (const int Version : {3, 4, 5})
-        Kind_Write(Core, "all", Version == 3 ? "xmeml3" : Version == 4 ? "xmeml4" : "xmeml5",
+        Kind_Write(Core, "all",
+            Version == 3   ? "xmeml3"
+            : Version == 4 ? "xmeml4"
+                           : "xmeml5",
             [&] { return Core.Xmeml_Text(Version); });
 }

@@ -3,6 +3,7 @@
 #include "KeruloLib/Driver/KeruloList_Handle.h"
 #include "KeruloLib/Dv/DvDif_Event.h"
 
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -22,7 +23,7 @@ struct Frame_Record
 };
 
 /// The frames of one file in order; the position is the frame number.
-using File_Frames = std::vector<Frame_Record>;
+using File_Frames = std::deque<Frame_Record>;
 
 /// The one object between the window and the library: it owns the list of analyses, receives their frames and writes
 /// every report.
@@ -69,6 +70,8 @@ private:
     /// Calls Use(const Frame_Row&) for each listed frame of a file, under the records lock.
     template<class Function>
     void Frame_Rows_Use(size_t File, Function Use);
+    /// Makes room for the rows of every file, since a text of all frames grows slowly by itself.
+    void Frame_Rows_Reserve(std::string& Target, size_t Row_Size);
     void Frame_Rows_Append(std::string& Target, size_t File);
     float Frame_Rate(size_t File) const;
     int Level_Listed() const;

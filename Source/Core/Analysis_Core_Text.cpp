@@ -38,6 +38,18 @@ std::string Analysis_Core::Verbosity_Text() const
     return Text_String::Number_Make(Verbosity * 10, 0).Utf8_Encode();
 }
 
+void Analysis_Core::Frame_Rows_Reserve(std::string& Target, size_t Row_Size)
+{
+    const int Level = Level_Listed();
+    const std::scoped_lock Scope(Records_Lock);
+    size_t Rows = 0;
+    for (const auto& Frames : File_Frames_List)
+        if (Frames)
+            Rows += std::ranges::count_if(
+                *Frames, [Level](const Frame_Record& Record) { return static_cast<int>(Record.Event.Level) <= Level; });
+    Target.reserve(Rows * Row_Size);
+}
+
 void Analysis_Core::Frame_Rows_Append(std::string& Target, size_t File)
 {
     Frame_Rows_Use(File, [&Target](const Frame_Row& Row) {

@@ -221,6 +221,7 @@ std::string Analysis_Core::Xml_Report_Text()
 {
     const std::string Header = Header_Line();
     std::string Output;
+    Frame_Rows_Reserve(Output, 256);
     Xml_Writer Xml(Output);
     Xml.Line("<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
     Xml.Begin("vorlisk");

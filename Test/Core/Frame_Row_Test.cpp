@@ -28,8 +28,8 @@ std::string Row_Text(const Frame_Record& Record, size_t Frame, double Frame_Rate
 
 TEST(Frame_Row, Absent_Values_Are_Placeholders)
 {
-    EXPECT_EQ(Row_Text(Record_Make({}), 0, 25),
-        "       0\t00:00:00.000\tXX:XX:XX:XX\t \tXXXX-XX-XX XX:XX:XX.XXX\t \tX");
+    EXPECT_EQ(
+        Row_Text(Record_Make({}), 0, 25), "       0\t00:00:00.000\tXX:XX:XX:XX\t \tXXXX-XX-XX XX:XX:XX.XXX\t \tX");
 }
 
 TEST(Frame_Row, Every_Value_Has_Its_Column)
@@ -44,8 +44,8 @@ TEST(Frame_Row, Every_Value_Has_Its_Column)
     Event.RecFramesDate.Frames = 0;
     Event.Arb.Present = 1;
     Event.Arb.Value = 3;
-    EXPECT_EQ(Row_Text(Record_Make(Event), 0, 25),
-        "       0\t00:00:00.000\t10:00:00:00\t \t2009-05-12 14:30:05.000\t \t3");
+    EXPECT_EQ(
+        Row_Text(Record_Make(Event), 0, 25), "       0\t00:00:00.000\t10:00:00:00\t \t2009-05-12 14:30:05.000\t \t3");
 
     Event.Timecode.Drop_Frame = 1;
     Event.Timecode.Seconds = 3723;

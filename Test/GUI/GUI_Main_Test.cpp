@@ -91,6 +91,7 @@ TEST_F(GUI_Main_Test, Tabs_And_Menu_Go_Together)
 
     Choose("&View", "XML output");
     EXPECT_EQ(Tabs()->currentIndex(), 3);
+    EXPECT_EQ(Window.focusWidget(), Tabs()->currentWidget()); // the keys scroll at once
     EXPECT_FALSE(Table_Action->isChecked());
     EXPECT_FALSE(Sizes_Action->isVisible());
 }

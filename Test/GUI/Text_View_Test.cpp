@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QApplication>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -51,7 +52,22 @@ TEST_F(Text_View_Test, A_Double_Click_Takes_A_Whole_Value)
 {
     View.Text_Set("<time>10:00:00;05</time>\n");
     Mouse(QEvent::MouseButtonDblClick, 0, 9);
+    Mouse(QEvent::MouseMove, 0, 10); // a hand is never still
     EXPECT_EQ(View.Selected_Text(), "10:00:00;05");
+    Mouse(QEvent::MouseButtonRelease, 0, 10);
+
+    Mouse(QEvent::MouseButtonPress, 0, 9);
+    EXPECT_EQ(View.Selected_Text(), "<time>10:00:00;05</time>"); // a third click: the line
+}
+
+TEST_F(Text_View_Test, Screen_Readers_Can_Read_The_Text)
+{
+    View.Text_Set("first line\nsecond line\n");
+    QAccessibleTextInterface* const Text = QAccessible::queryAccessibleInterface(&View)->textInterface();
+    ASSERT_TRUE(Text);
+    int Begin;
+    int End;
+    EXPECT_EQ(Text->textAtOffset(14, QAccessible::LineBoundary, &Begin, &End), "second line\n");
 }
 
 TEST_F(Text_View_Test, The_Last_Line_Can_Be_Scrolled_To)

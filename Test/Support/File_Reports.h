@@ -27,7 +27,7 @@ inline std::string File_Reports_Window(const Text_String& Name)
     return Reports;
 }
 
-/// The library's own report with every field, for a host that wants it fast and takes no events.
+/// The library's own report with every field, then by a template, for a host that wants it fast and takes no events.
 inline std::string File_Report_Library(const Text_String& Name)
 {
     KeruloList_Handle List;
@@ -37,5 +37,10 @@ inline std::string File_Report_Library(const Text_String& Name)
     List.Names_Add(Name);
     std::string Report = List.Report_Build().Utf8_Encode();
     List.Setting_Apply(u"Complete", u"0");
+
+    List.Setting_Apply(u"Inform", u"General;%CompleteName% [%Format/String%][ (%Title%)]$if(%Cover%,%Comment%,\\,)\r\n"
+                                  u"Video;%Format%\r\nAudio;$if(%Channel(s)%,%Inform%)");
+    Report += List.Report_Build().Utf8_Encode();
+    List.Setting_Apply(u"Inform", u"");
     return Report;
 }

@@ -53,8 +53,12 @@ public:
     {
         const bool Is_Whole = !Offsets.empty();
         std::string Time_Table;
+        uint64_t Length = 0;
         for (const auto& [Count, Duration] : Durations)
+        {
             Time_Table += Bytes_BE(Count, 4) + Bytes_BE(Duration, 4);
+            Length += uint64_t{Count} * Duration;
+        }
         std::string Sizes;
         for (const auto& Frame : Frames)
             Sizes += Bytes_BE(Frame.size(), 4);
@@ -76,8 +80,8 @@ public:
         const std::string Track = Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(1, 4) + std::string(24, '\0') +
                                                             Matrix + Bytes_BE(720 << 16, 4) + Bytes_BE(576 << 16, 4));
         const std::string Media =
-            Mov_Full_Atom("mdhd", std::string(8, '\0') + Bytes_BE(TimeScale, 4) +
-                                      Bytes_BE(Is_Whole ? 1000 * Frames.size() : 0, 4) + Bytes_BE(0, 4)) +
+            Mov_Full_Atom("mdhd",
+                std::string(8, '\0') + Bytes_BE(TimeScale, 4) + Bytes_BE(Is_Whole ? Length : 0, 4) + Bytes_BE(0, 4)) +
             Mov_Full_Atom("hdlr", "mhlrvide" + Vendor + std::string(8, '\0')) +
             Mov_Atom("minf", Mov_Full_Atom("vmhd", std::string(8, '\0')) + Media_Info + Mov_Atom("stbl", Sample_Table));
         return Mov_Atom("moov",

@@ -28,7 +28,7 @@ GUI_About::GUI_About(QWidget* Parent)
         Page_Button_Create(tr("&Author and License"), &GUI_About::OnAuthorLicense),
     };
     auto* const Logo = new QLabel(this);
-    Logo->setPixmap(QPixmap(":/Image/Orvane/logo_orvane_alpha.png").scaledToWidth(160, Qt::SmoothTransformation));
+    Logo->setPixmap(QIcon(":/Image/Orvane/logo_orvane_alpha.png").pixmap(160)); // as sharp as the screen
     auto* const Close = new QPushButton(tr("&Close"), this);
     Close->setDefault(true);
     connect(Close, &QPushButton::clicked, this, &GUI_About::close);

@@ -3,7 +3,10 @@
 #include "GUI/Qt/View_Events.h"
 
 #include <QComboBox>
+#include <QCoreApplication>
 #include <QHeaderView>
+#include <QKeyEvent>
+#include <QScrollBar>
 #include <QTableView>
 #include <QVBoxLayout>
 
@@ -41,7 +44,13 @@ protected:
     }
 
     // The cells can't be selected, so the keys scroll.
-    void keyPressEvent(QKeyEvent* Event) override { QAbstractScrollArea::keyPressEvent(Event); }
+    void keyPressEvent(QKeyEvent* Event) override
+    {
+        if (Event->key() == Qt::Key_Home || Event->key() == Qt::Key_End)
+            QCoreApplication::sendEvent(verticalScrollBar(), Event);
+        else
+            QAbstractScrollArea::keyPressEvent(Event);
+    }
 
 private:
     Frame_Table_Model* Frames;
@@ -55,6 +64,7 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
     , Frames(new Frame_Table_Model(this))
 {
     Table = new Frame_Table(Frames, this);
+    setFocusProxy(Table);
     auto* const Layout = new QVBoxLayout(this);
     Layout->setContentsMargins(0, 0, 0, 0);
     Layout->addWidget(Files);

@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QDesktopServices>
 #include <QMenuBar>
+#include <QTabBar>
 #include <QTabWidget>
 #include <QToolBar>
 #include <QUrl>
@@ -160,6 +161,9 @@ void GUI_Main::View_Show(int Index)
     }
     View_Current = Tabs->widget(Index);
     View_Current_Index = Index;
+    // The keys scroll at once, unless they are going through the tabs.
+    if (!Tabs->tabBar()->hasFocus())
+        View_Current->setFocus();
     View_Refresh();
 }
 

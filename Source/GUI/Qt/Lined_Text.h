@@ -26,6 +26,7 @@ public:
         return *this;
     }
 
+    const std::string& Whole() const { return Text; }
     size_t Count() const { return Begins.size() - 1; }
     std::string_view Line(size_t Number) const
     {

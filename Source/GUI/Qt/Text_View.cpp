@@ -1,5 +1,7 @@
 #include "GUI/Qt/Text_View.h"
 
+#include "GUI/Qt/Text_View_Accessible.h"
+
 #include <QApplication>
 #include <QClipboard>
 #include <QContextMenuEvent>
@@ -28,6 +30,7 @@ Text_View::Text_View(QWidget* Parent)
     setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     setFocusPolicy(Qt::StrongFocus);
     viewport()->setCursor(Qt::IBeamCursor);
+    QAccessible::installFactory(Text_View_Accessible::Create);
 }
 
 void Text_View::Text_Set(std::string Text)
@@ -174,25 +177,28 @@ void Text_View::keyPressEvent(QKeyEvent* Event)
         Copy();
     else if (Event->matches(QKeySequence::SelectAll))
         Select_All();
-    else if (Event->key() == Qt::Key_Home)
-        verticalScrollBar()->setValue(0);
-    else if (Event->key() == Qt::Key_End)
-        verticalScrollBar()->setValue(verticalScrollBar()->maximum());
+    else if (Event->key() == Qt::Key_Home || Event->key() == Qt::Key_End)
+        QApplication::sendEvent(verticalScrollBar(), Event);
     else
         QAbstractScrollArea::keyPressEvent(Event);
 }
 
 void Text_View::mousePressEvent(QMouseEvent* Event)
 {
-    if (Event->button() != Qt::LeftButton)
+    if (Event->button() != Qt::LeftButton || !Lines.Count())
         return;
     const Place Pressed = Place_At(Event->position().toPoint());
-    Selection_Set(Event->modifiers() & Qt::ShiftModifier ? Anchor : Pressed, Pressed);
+    // The third click of a row takes the line.
+    Is_Selecting = Third_Click.hasExpired() || Pressed.Line != Cursor.Line;
+    if (Is_Selecting)
+        Selection_Set(Event->modifiers() & Qt::ShiftModifier ? Anchor : Pressed, Pressed);
+    else
+        Selection_Set({Pressed.Line, 0}, {Pressed.Line, static_cast<int>(Line_Text(Pressed.Line).size())});
 }
 
 void Text_View::mouseMoveEvent(QMouseEvent* Event)
 {
-    if (!(Event->buttons() & Qt::LeftButton))
+    if (!Is_Selecting)
         return;
     const QPoint Point = Event->position().toPoint();
     Selection_Set(Anchor, Place_At(Point));
@@ -216,9 +222,12 @@ void Text_View::timerEvent(QTimerEvent*)
 
 void Text_View::mouseReleaseEvent(QMouseEvent* Event)
 {
+    if (Event->button() != Qt::LeftButton)
+        return;
+    Is_Selecting = false;
     Drag_Timer.stop();
     QClipboard* const Clipboard = QApplication::clipboard();
-    if (Event->button() == Qt::LeftButton && Anchor != Cursor && Clipboard->supportsSelection())
+    if (Anchor != Cursor && Clipboard->supportsSelection())
         Clipboard->setText(Selected_Text(), QClipboard::Selection);
 }
 
@@ -227,6 +236,7 @@ void Text_View::mouseDoubleClickEvent(QMouseEvent* Event)
     const Place Clicked = Place_At(Event->position().toPoint());
     if (!Lines.Count() || Event->button() != Qt::LeftButton)
         return;
+    Third_Click.setRemainingTime(QApplication::doubleClickInterval());
     const QString Text = Line_Text(Clicked.Line);
     const auto Click = Text.begin() + Clicked.Column;
     const auto Begin = std::find_if(std::reverse_iterator(Click), Text.rend(), Ends_Word).base();
@@ -237,7 +247,7 @@ void Text_View::mouseDoubleClickEvent(QMouseEvent* Event)
 
 void Text_View::contextMenuEvent(QContextMenuEvent* Event)
 {
-    QMenu Menu;
+    QMenu Menu(this);
     Menu.addAction(tr("&Copy"), QKeySequence::Copy, this, &Text_View::Copy)->setEnabled(Anchor != Cursor);
     Menu.addAction(tr("Select All"), QKeySequence::SelectAll, this, &Text_View::Select_All)
         ->setEnabled(Lines.Count() != 0);

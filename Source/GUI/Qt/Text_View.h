@@ -4,6 +4,7 @@
 
 #include <QAbstractScrollArea>
 #include <QBasicTimer>
+#include <QDeadlineTimer>
 
 class QTextLayout;
 
@@ -17,6 +18,7 @@ public:
     explicit Text_View(QWidget* Parent);
 
     void Text_Set(std::string Text);
+    QString Text() const { return QString::fromStdString(Lines.Whole()); }
     QString Selected_Text() const;
 
 public slots:
@@ -56,5 +58,7 @@ private:
     int Columns = 0; ///< of the longest line
     Place Anchor;
     Place Cursor;
+    bool Is_Selecting = false; ///< the mouse is held down; after a double click it moves without effect
+    QDeadlineTimer Third_Click;
     QBasicTimer Drag_Timer; ///< scrolls on while the mouse is held outside
 };

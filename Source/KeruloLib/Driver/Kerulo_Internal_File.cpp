@@ -72,7 +72,7 @@ bool Kerulo_Internal::Parser_Detect(Disk_File& File, const Text_String& Name)
 /// Reads the file from its start for the current parser, which decides where to go on and when it knows enough.
 bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
 {
-    constexpr size_t Block_Size = 0x1E000; ///< a multiple of a DIF block and of a page: nothing of raw DV is copied
+    constexpr size_t Block_Size = 0x1E000;     ///< a multiple of a DIF block and of a page: nothing of raw DV is copied
     constexpr uint64_t Read_Through = 0x20000; ///< a shorter way ahead is read, which is faster than seeking
 
     if (!File.Position_Move(0))

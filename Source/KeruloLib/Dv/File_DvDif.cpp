@@ -16,12 +16,6 @@ File_DvDif::~File_DvDif() = default;
 void File_DvDif::Span_Header_Read()
 {
     Section = Section_None;
-    if (Bare_Pack)
-    {
-        Span_Code_Set(Bare_Pack);
-        Span_Length_Set(4);
-        return;
-    }
     if (Span_Left() < Block_Size)
     {
         Span_Wait_More();
@@ -46,13 +40,6 @@ void File_DvDif::Span_Header_Read()
 
 void File_DvDif::Span_Data_Read()
 {
-    if (Bare_Pack)
-    {
-        const auto Payload = Buffer_Read_Span(4);
-        if (Span_Is_Healthy())
-            Pack_Dispatch(Bare_Pack, Payload.data());
-        return;
-    }
     const bool Is_After_Gap = std::exchange(Gap_Seen, Section == Section_None);
     if (Section == Section_None)
         return;

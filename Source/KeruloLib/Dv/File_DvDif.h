@@ -26,7 +26,6 @@ public:
     ~File_DvDif() override;
 
     // What a container may set before it feeds the stream.
-    uint8_t Bare_Pack = 0;               ///< not 0: every element is the 4-byte payload of a pack of this type
     bool Audio_Ignore = false;           ///< the audio of the stream isn't described
     std::vector<Stts_Range> Stts_Ranges; ///< in the order of the frames
     /// Of the sample that is being fed, which is what the ranges count: a damaged one may look like two frames.
@@ -53,7 +52,7 @@ private:
         Section_Vaux,
         Section_Audio,
         Section_Video,
-        Section_None = 255, ///< a NULL block, or a bare pack
+        Section_None = 255, ///< a NULL block
     };
 
     /// Sequences of one DIF channel's frame.
@@ -64,8 +63,7 @@ private:
     bool Order_Check();
     void Header_Block(const uint8_t* Data);
     void Video_Block();
-    void Pack_Dispatch(const uint8_t* Pack) { Pack_Dispatch(Pack[0], Pack + 1); }
-    void Pack_Dispatch(uint8_t Type, const uint8_t* Payload);
+    void Pack_Dispatch(const uint8_t* Pack);
 
     uint8_t Section = Section_None;
     uint8_t Section_Last = Section_Video;
@@ -110,7 +108,6 @@ private:
     void Vaux_RecTime_Pack(const uint8_t* Payload);
     void Caption_Pack(const uint8_t* Payload);
     void Camera1_Pack(const uint8_t* Payload);
-    bool First_Sequence() const { return Header_Blocks_Seen == 1 || Bare_Pack; }
 
     bool Is_Hd() const { return Fsc_Seen && Fsp_Zero_Seen; }
     void Picture_Fields_Set();

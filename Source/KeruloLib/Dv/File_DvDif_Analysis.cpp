@@ -27,7 +27,7 @@ bool File_DvDif::Analysis_Is_On()
 
 void File_DvDif::Buffer_Parse()
 {
-    if (Bare_Pack || !Analysis_Is_On())
+    if (!Analysis_Is_On())
         return;
     const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
     const size_t Scanned = Span_Size - Span_Size % Block_Size;

@@ -23,11 +23,11 @@ const File_DvDif::Pack_Row File_DvDif::Pack_Rows[] = {
     {0x70, &File_DvDif::Camera1_Pack},
 };
 
-void File_DvDif::Pack_Dispatch(uint8_t Type, const uint8_t* Payload)
+void File_DvDif::Pack_Dispatch(const uint8_t* Pack)
 {
-    const auto Row = std::ranges::find(Pack_Rows, Type, &Pack_Row::Type);
+    const auto Row = std::ranges::find(Pack_Rows, Pack[0], &Pack_Row::Type);
     if (Row != std::end(Pack_Rows) && (!Row->Not_Valid || !(this->*Row->Not_Valid)))
-        (this->*Row->Read)(Payload);
+        (this->*Row->Read)(Pack + 1);
 }
 
 void File_DvDif::Timecode_Pack(const uint8_t* Payload)
@@ -51,7 +51,7 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
     const uint8_t Stype = Payload[2] & 0x1F;
     const uint8_t Smp = Payload[3] >> 3 & 7;
     const uint8_t Qu = Payload[3] & 7;
-    if (Audio_Ignore || !First_Sequence())
+    if (Audio_Ignore || Header_Blocks_Seen != 1)
         return;
 
     const size_t Streams = Stype == 3 ? 4 : Stype == 2 || (Qu == 1 && Smp == 2) ? 2 : 1;

@@ -160,8 +160,8 @@ void File_Mpeg4::Span_Header_Read()
     if (!Span_Is_Healthy())
         return;
 
-    constexpr Element_Code Paddings[] = {"free", "skip", "wide"};
-    if (std::ranges::count(Paddings, Code, &Element_Code::Value))
+    constexpr Element_Code Beginnings[] = {"free", "pnot", "skip", "wide"}; // older than the file type
+    if (std::ranges::count(Beginnings, Code, &Element_Code::Value))
         Format_Accept(u"QuickTime");
     Span_Code_Set(Code);
     Span_Length_Set(Length);

@@ -9,8 +9,8 @@
 ///
 /// Every element is an atom, its code the atom's four characters. The movie header ("moov") gives a stream for each
 /// track and tells where the track's samples lie in the media data ("mdat"); the samples of tracks that have a parser,
-/// above all DV, are fed to it in the order of the file. When the media data comes first, or the movie goes on in
-/// fragments ("moof"), the file is gone through twice: once for the headers, once for the samples.
+/// above all DV, are fed to it in their order. When the media data comes first, or the movie goes on in fragments
+/// ("moof"), the file is gone through twice: once for the headers, once for the samples.
 class File_Mpeg4 : public File__Analyze
 {
 public:
@@ -110,6 +110,7 @@ private:
     using Value_Runs = Mpeg4_Sample_Table::Value_Runs;
 
     uint32_t Table_Count_Read(size_t Entry_Size);
+    uint32_t Table_Entries_Take(uint64_t Count);
     void Chunk_Offsets_Read();
     void Chunk_Offsets64_Read();
     void Sample_To_Chunk_Read();
@@ -117,7 +118,10 @@ private:
     void Sample_Sizes_Describe(const Value_Runs& Sizes);
     uint64_t Pcm_Size_Correct(uint64_t Size) const;
     void Time_To_Sample_Read();
+    void Media_Duration_Set(const Value_Runs& Durations);
     void Sample_Durations_Describe(Value_Runs Durations);
+
+    uint32_t Table_Entries_Left = 16000000; ///< of all tables together: more than a day has
 
     // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
 
@@ -220,8 +224,9 @@ private:
     // ---- Finish (File_Mpeg4_Finish.cpp)
 
     void Track_Merge(const Track_Record& Track);
-    void Track_Stream_Merge(const Track_Record& Track);
+    void Stream_Merge(File__Analyze* Parser, const Stream_Place& Place);
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
+    void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
     size_t Muxed_Stream_Create(Stream_Kind Kind);
     void Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos);
     void Resolution_Tidy(size_t Pos);

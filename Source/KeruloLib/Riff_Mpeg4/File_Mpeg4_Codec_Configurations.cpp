@@ -42,14 +42,12 @@ void File_Mpeg4::Avc_Config_Read()
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
 }
 
-/// The boxes of AC-3 and E-AC-3: the parser counts the channels.
+/// The boxes of AC-3 and E-AC-3. Only the stream tells its channels: most writers say two, whatever they are.
 void File_Mpeg4::Ac3_Config_Read()
 {
-    auto* Parser = Track_Parser_Set(Parser_Make(u"Ac3"));
-    if (!Parser)
-        return;
     Stream_Field_Set(Audio_Channel_s_, u"", Replace);
-    if (Stream_Field_Get(Audio_CodecID) != u"sac3")
+    auto* Parser = Track_Parser_Set(Parser_Make(u"Ac3"));
+    if (Parser && Stream_Field_Get(Audio_CodecID) != u"sac3")
         Subparser_Feed_Rest(Parser);
 }
 

@@ -40,22 +40,23 @@ void File_Mpeg4::Streams_Conclude()
 
 void File_Mpeg4::Track_Merge(const Track_Record& Track)
 {
-    Track.Parser->Parse_Finish();
-    if (Track.Target.Kind != Stream_Kind::General)
+    auto* Parser = Track.Parser.get();
+    Parser->Parse_Finish();
+    if (Track.Target.Kind == Stream_Kind::General)
     {
-        Track_Stream_Merge(Track);
+        // A timecode that no track refers to is that of all tracks.
+        for (const auto& [Id, Other] : Tracks)
+            Stream_Merge(Parser, Other.Stream);
         return;
     }
-    // A timecode that no track refers to is that of all tracks.
-    for (const auto& [Id, Other] : Tracks)
-        if (Other.Stream.Kind != Stream_Kind::General)
-            Subparser_Stream_Merge(Track.Parser.get(), Other.Stream.Kind, 0, Other.Stream.Pos);
+    Stream_Merge(Parser, Track.Target);
+    if (Track.Target.Kind == Stream_Kind::Video)
+        Muxed_Streams_Merge(Parser, Track.Target.Pos);
 }
 
-void File_Mpeg4::Track_Stream_Merge(const Track_Record& Track)
+void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
 {
-    auto* Parser = Track.Parser.get();
-    const auto [Kind, Pos] = Track.Target;
+    const auto [Kind, Pos] = Place;
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
     Subparser_Stream_Merge(Parser, Kind, 0, Pos);
     if (Kind == Stream_Kind::Audio)
@@ -71,13 +72,6 @@ void File_Mpeg4::Track_Stream_Merge(const Track_Record& Track)
         Stream_Field_Erase(Pos, Menu_Duration);
         Stream_Field_Erase_Named(Stream_Kind::Menu, Pos, u"StreamSize");
     }
-    for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
-        for (size_t Child_Pos = 0; Child_Pos < Parser->Stream_Count_Query(Muxed); Child_Pos++)
-        {
-            const auto Muxed_Pos = Muxed_Stream_Create(Muxed);
-            Subparser_Stream_Merge(Parser, Muxed, Child_Pos, Muxed_Pos);
-            Muxed_Stream_Describe(Muxed, Muxed_Pos, Pos);
-        }
 }
 
 /// A timecode found later is that of the recording: the delay known before stays as the original one, and the streams
@@ -90,6 +84,17 @@ void File_Mpeg4::Delay_Keep(size_t Video_Pos, const Text_String& Delay)
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
             if (Stream_Field_Get_Named(Kind, Pos, u"MuxingMode_MoreInfo") == Muxed_Text(Video_Pos))
                 Stream_Field_Set_Named(Kind, Pos, u"Delay", Current_Delay, Replace);
+}
+
+void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
+{
+    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Kind); Pos++)
+        {
+            const auto Muxed_Pos = Muxed_Stream_Create(Kind);
+            Subparser_Stream_Merge(Parser, Kind, Pos, Muxed_Pos);
+            Muxed_Stream_Describe(Kind, Muxed_Pos, Video_Pos);
+        }
 }
 
 size_t File_Mpeg4::Muxed_Stream_Create(Stream_Kind Kind)

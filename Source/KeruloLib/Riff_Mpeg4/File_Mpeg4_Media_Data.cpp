@@ -171,7 +171,7 @@ void File_Mpeg4::Fragment_Run_Read()
         Offset = Fragment_Base + static_cast<uint64_t>(static_cast<int32_t>(Buffer_Read_Int32BE()));
     if (Flags & 0x04)
         Buffer_Skip_Bytes(4); // flags of the first sample
-    if (!Span_Is_Healthy() || !Fragment_Track || !Count)
+    if (!Span_Is_Healthy() || !Fragment_Track || !Count || !Table_Entries_Take(1))
         return;
 
     const bool Has_Durations = Flags & 0x100;
@@ -186,7 +186,7 @@ void File_Mpeg4::Fragment_Run_Read()
         Size += uint64_t{Samples} * Sample_Size;
     };
     if (Entry_Size)
-        Count = static_cast<uint32_t>(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
+        Count = Table_Entries_Take(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
     else
         Samples_Add(Count, Fragment_Defaults.Duration, Fragment_Defaults.Size);
     for (uint32_t Index = 0; Entry_Size && Index < Count; Index++)
@@ -206,16 +206,12 @@ void File_Mpeg4::Fragments_Describe()
 {
     for (const auto& [Id, Track] : Tracks)
     {
-        const auto Duration = Mpeg4_Sample_Table::Range_Of(Track.Samples.Durations).Total;
-        if (!Duration || !Track.TimeScale || Track.Stream.Kind == Stream_Kind::None)
+        if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)
             continue;
         Kind_Current = Track.Stream.Kind;
         Pos_Current = Track.Stream.Pos;
         Media_TimeScale = Track.TimeScale;
-        const auto Milliseconds = static_cast<double>(Duration) * 1000 / Track.TimeScale;
-        Media_Duration_Ms = Milliseconds < UINT32_MAX ? static_cast<uint32_t>(Milliseconds) : 0;
-        if (Media_Duration_Ms)
-            Field_Set(Generic_Field::Duration, Media_Duration_Ms, Field_Write::Replace);
+        Media_Duration_Set(Track.Samples.Durations);
         if (Kind_Current == Stream_Kind::Video)
             Sample_Durations_Describe(Track.Samples.Durations);
         Sample_Sizes_Describe(Track.Samples.Sizes);

@@ -166,6 +166,7 @@ void File_Mpeg4::Sample_Entry_Audio()
     Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
     if (Resolution && Code != u"mp4a" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
         Stream_Field_Set(Audio_Resolution, Resolution);
+    Resolution_Tidy(Pos_Current);
     if (Sampling_Rate >= 1 && Sampling_Rate <= UINT32_MAX)
         Stream_Field_Set(Audio_SamplingRate, static_cast<uint32_t>(Sampling_Rate), Replace);
     if (Code == u"owma")

@@ -12,8 +12,15 @@ size_t Entries_Limit()
 /// Reads how many entries a table has, or what the atom has room for when that is less.
 uint32_t File_Mpeg4::Table_Count_Read(size_t Entry_Size)
 {
-    const auto Count = Buffer_Read_Int32BE();
-    return static_cast<uint32_t>(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
+    const uint64_t Count = Buffer_Read_Int32BE();
+    return Table_Entries_Take(std::min<uint64_t>(Count, Span_Left() / Entry_Size));
+}
+
+uint32_t File_Mpeg4::Table_Entries_Take(uint64_t Count)
+{
+    const auto Taken = static_cast<uint32_t>(std::min<uint64_t>(Count, Table_Entries_Left));
+    Table_Entries_Left -= Taken;
+    return Taken;
 }
 
 void File_Mpeg4::Chunk_Offsets_Read()
@@ -102,8 +109,21 @@ void File_Mpeg4::Time_To_Sample_Read()
         const auto Samples = Buffer_Read_Int32BE();
         Mpeg4_Sample_Table::Value_Add(Durations, Samples, Buffer_Read_Int32BE());
     }
-    if (Span_Is_Healthy() && Kind_Current == Stream_Kind::Video)
+    if (!Span_Is_Healthy())
+        return;
+    if (!Media_Duration_Ms)
+        Media_Duration_Set(Durations); // the header was written before the media
+    if (Kind_Current == Stream_Kind::Video)
         Sample_Durations_Describe(Durations);
+}
+
+void File_Mpeg4::Media_Duration_Set(const Value_Runs& Durations)
+{
+    const auto Total = static_cast<double>(Mpeg4_Sample_Table::Range_Of(Durations).Total);
+    const auto Milliseconds = Media_TimeScale ? Total * 1000 / Media_TimeScale : 0;
+    Media_Duration_Ms = Milliseconds < UINT32_MAX ? static_cast<uint32_t>(Milliseconds) : 0;
+    if (Media_Duration_Ms)
+        Field_Set(Generic_Field::Duration, Media_Duration_Ms, Field_Write::Replace);
 }
 
 /// What the durations of all samples tell of the current Video stream.
@@ -119,8 +139,6 @@ void File_Mpeg4::Sample_Durations_Describe(Value_Runs Durations)
     // The last frame alone may stay longer, or not as long: the rate is still constant.
     if (Durations.size() == 2 && Durations[1].Count == 1)
     {
-        if (Durations[1].Value > Durations[0].Value)
-            Stream_Field_Erase(Pos_Current, Video_Duration);
         const auto Difference = static_cast<float>(Durations[1].Value) - static_cast<float>(Durations[0].Value);
         Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference * 1000 / TimeScale, 0), Replace);
         Durations.pop_back();

@@ -10,8 +10,8 @@ constexpr uint32_t Stream_Mask = 0xFFFF0000;
 constexpr size_t Super_Index_Maximum = 65536;
 constexpr uint64_t Packets_Sampled = 300; ///< of a stream that isn't analysed to its end
 constexpr uint64_t Audio_Packets_Minimum = 4;
-constexpr uint64_t Audio_Packet_Large = 50000; ///< one of these says enough
-constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024;
+constexpr uint64_t Audio_Packet_Large = 50000;        ///< one of these says enough
+constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024; ///< twice the largest frame of DV
 constexpr size_t List_Header_Size = 12;
 
 /// "ix00" or "00ix".
@@ -137,8 +137,8 @@ bool File_Riff::Movi_Chunk_Begins(size_t Offset)
     Span_Offset = Offset;
     const auto Code = Buffer_Read_Int32BE();
     const auto Size = Buffer_Read_Int32LE();
-    const bool Is_Rec_List = Code == Element_Code("LIST").Value && Span_Left() >= 4 &&
-                             Buffer_Read_Int32BE() == Element_Code("rec ").Value;
+    const bool Is_Rec_List =
+        Code == Element_Code("LIST").Value && Span_Left() >= 4 && Buffer_Read_Int32BE() == Element_Code("rec ").Value;
     Span_Offset = 0;
 
     const uint64_t List_End = Span_End_At(Span_Level - 2);
@@ -148,7 +148,7 @@ bool File_Riff::Movi_Chunk_Begins(size_t Offset)
     if (Code_Is_Index(Code) && Stream_Find(Code << 16))
         return Is_Within_List;
 
-    const auto Is_Letter = [](uint32_t Char) { return (Char >= 'a' && Char <= 'z') || Char == '_'; };
+    const auto Is_Letter = [](uint32_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
     const auto* const Stream = Stream_Find(Code);
     if (!Stream || !Is_Letter(Code >> 8 & 0xFF) || !Is_Letter(Code & 0xFF))
         return false;

@@ -96,8 +96,7 @@ void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& V
 
 void File_Riff::Info_Tag_Read()
 {
-    const auto Payload = Buffer_Read_Bytes(Span_Left());
-    auto Text = Text_String().Local_Assign(Payload.c_str());
+    auto Text = Buffer_Peek_Text_Local(Span_Left());
     if (Text.empty() || !Tag_Is_Wanted())
         return;
 
@@ -117,7 +116,7 @@ void File_Riff::Info_Tag_Read()
         return;
     }
     if (Tag->Field == General_Recorded_Date || Tag->Field == General_Mastered_Date)
-        Text.Date_Text8_Assign(Payload.c_str());
+        Text.Date_Text8_Assign(Buffer_Read_Bytes(Span_Left()).c_str());
     Stream_Field_Set(Tag->Field, Text);
 }
 

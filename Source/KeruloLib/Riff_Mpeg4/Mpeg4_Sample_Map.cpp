@@ -53,6 +53,7 @@ void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table)
     if (Table.Chunk_Runs.empty())
         return;
     auto& Sizes = Track_Sizes[Track] = std::move(Table.Sizes);
+    Chunks.reserve(Chunks.size() + Table.Chunk_Offsets.size());
     Size_Position Position;
     uint32_t Number = 0;
     size_t Run = 0;
@@ -74,13 +75,17 @@ void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table)
 void Mpeg4_Sample_Map::Begin(uint64_t File_Size)
 {
     Input_Size = File_Size;
-    std::ranges::stable_sort(Chunks, {}, &Chunk::Offset);
+    const auto Sort_By = [this](uint64_t Chunk::*Place) {
+        std::ranges::sort(Chunks, {},
+            [Place](const Chunk& Listed) { return std::tuple(Listed.*Place, Listed.Track, Listed.Number); });
+    };
+    Sort_By(&Chunk::Offset);
     // Of chunks at the same place only the last one is read.
     const auto Same = [](const Chunk& First, const Chunk& Second) { return First.Offset == Second.Offset; };
     Chunks.erase(Chunks.begin(), std::unique(Chunks.rbegin(), Chunks.rend(), Same).base());
     Chunks.shrink_to_fit();
     Lowest = Chunks.empty() ? 0 : Chunks.front().Offset;
-    std::ranges::sort(Chunks, {}, [](const Chunk& Listed) { return std::tuple(Listed.Turn, Listed.Track, Listed.Number); });
+    Sort_By(&Chunk::Turn);
     Chunk_Index = 0;
     Chunk_Enter();
 }

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -45,6 +47,14 @@ inline std::string Streams_Text(const File__Base& Parser)
     return Result;
 }
 
+/// Keeps an input as a file in the folder that the environment names: the fuzzer begins with those of the tests.
+inline void Seed_Keep(std::string_view Input)
+{
+    constexpr size_t Seed_Limit = 65536;
+    if (const char* const Folder = std::getenv("VORLISK_SEEDS"); Folder && Input.size() <= Seed_Limit)
+        std::ofstream(Folder + ("/" + std::to_string(std::hash<std::string_view>()(Input))), std::ios::binary) << Input;
+}
+
 struct Feed_Way
 {
     size_t Piece = static_cast<size_t>(-1);
@@ -56,6 +66,7 @@ struct Feed_Way
 /// it found. Without settings of its own the parser gets the defaults.
 inline std::string Feed(File__Analyze& Parser, std::string_view Input, Feed_Way Way = {})
 {
+    Seed_Keep(Input);
     static Analysis_Settings Default_Settings;
     Library_Settings::Get().Defaults_Set();
     Parser.Stream_Tables_Attach(&Default_Settings);

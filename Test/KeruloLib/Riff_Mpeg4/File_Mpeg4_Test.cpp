@@ -82,10 +82,11 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
     {
         Mov_File::Runs Durations;
         std::vector<size_t> Frames;
+        const char* Length;
     } Cases[] = {
-        {{{10, 1000}}, {}}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 9, 10}}, {{{1, 960}, {9, 1000}}, {0}},
-        {{{9, 1000}, {1, 2000}}, {10}},
-        {{{5, 1000}, {5, 1001}}, {0, 1, 2, 3, 4}}, // the later one of two that are equally usual counts
+        {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 9, 10}, "400"},
+        {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 2000}}, {10}, "440"},
+        {{{5, 1000}, {5, 1001}}, {0, 1, 2, 3, 4}, "400"}, // the later one of two that are equally usual counts
     };
     Mov_File File(Dv_Frames_Spoiled(11)); // the NULL blocks of frame 6 make it two
     for (const auto& Case : Cases)
@@ -95,6 +96,8 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
             const Dv_Analysis<File_Mpeg4> Movie(File.Bytes(Order));
             EXPECT_EQ(std::ranges::count(Movie.Events, '\n'), 11);
             EXPECT_EQ(Frames_With(Movie.Events, "stts"), Case.Frames) << "layout " << int(Order);
+            EXPECT_NE(Movie.Fields.find("Video 0 Duration=" + std::string(Case.Length) + "\n"), std::string::npos)
+                << Movie.Fields;
         }
 }
 
@@ -120,6 +123,34 @@ TEST(File_Mpeg4, Media_Data_Is_Read_Once)
         EXPECT_EQ(
             Dv_Analysis<File_Mpeg4>(Before + File.Movie(File.Chunk_Offsets(Data_Begin)) + After).Events, Raw.Events)
             << Name;
+}
+
+/// The tables tell what the capture program didn't write into the headers at its end.
+TEST(File_Mpeg4, Headers_Left_Unfinished)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    for (const auto Order : {Layout::Header_Last, Layout::Header_First})
+        for (const uint32_t Size : {0, 8, 400000, 0x7FFFFFFF})
+        {
+            auto Movie = Mov_File(Frames).Bytes(Order);
+            Movie.replace(Movie.find("mdat") - 4, 4, Bytes_BE(Size, 4));
+            Movie.replace(Movie.find("mdhd") + 20, 4, Bytes_BE(0, 4)); // the duration
+            const Dv_Analysis<File_Mpeg4> Found(Movie, {7001, 0});
+            EXPECT_EQ(Found.Events, Raw.Events) << int(Order) << " " << Size;
+            EXPECT_NE(Found.Fields.find("Video 0 Duration=240\n"), std::string::npos) << Found.Fields;
+        }
+}
+
+TEST(File_Mpeg4, Frames_In_The_Order_Of_The_Track)
+{
+    auto Frames = Dv_Frames_Spoiled(6);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    const Mov_File File(Frames);
+    std::ranges::rotate(Frames, Frames.begin() + 3); // the first chunk is written behind the second one
+    auto Offsets = File.Chunk_Offsets(8);
+    std::ranges::reverse(Offsets);
+    EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Media_Data() + File.Movie(Offsets)).Events, Raw.Events);
 }
 
 /// The last frame of a copy that broke off is there in part.
@@ -207,6 +238,17 @@ TEST(File_Mpeg4, Descriptions)
         for (const auto& Line : Lines)
             EXPECT_NE(Fields.find("\n" + Line + "\n"), std::string::npos) << Line << " is missing:" << Fields;
     }
+}
+
+/// A timecode track that no other one refers to is that of the video, and of the audio within it.
+TEST(File_Mpeg4, Timecode_Of_All_Tracks)
+{
+    auto Movie = File_Read(Media_Make("-i '" + Media_Dv_Make().native() + "' -c copy -timecode 01:00:00:00", "mov"));
+    Movie.replace(Movie.rfind("tref"), 4, "free");
+    File_Mpeg4 Parser;
+    const auto Fields = Feed(Parser, Movie, {65536});
+    for (const std::string Line : {"Video 0 Delay=3600000\n", "Audio 1 MuxingMode=DV\n", "Audio 1 Delay=3600000\n"})
+        EXPECT_NE(Fields.find(Line), std::string::npos) << Line << " is missing:" << Fields;
 }
 
 TEST(File_Mpeg4, Metadata)

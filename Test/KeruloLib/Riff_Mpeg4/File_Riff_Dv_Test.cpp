@@ -6,6 +6,8 @@
 #include <fstream>
 #include <sstream>
 
+using namespace std::string_literals;
+
 namespace
 {
 constexpr size_t Frames_Count = 12;
@@ -95,6 +97,58 @@ TEST(File_Riff_Dv_Damaged, Chunk_Header_Lost)
     const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
     for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
         EXPECT_EQ(Dv_Analysis<File_Riff>(File.Bytes, Way).Events, Raw.Events) << "pieces of " << Way.Piece;
+}
+
+/// What capture programs and accidents put between the frames, and leave out.
+TEST(File_Riff_Dv_Damaged, Movie_Data)
+{
+    const auto Frames = Dv_Frames_Spoiled(5);
+    const auto& Last = Frames.back();
+    const auto Audio = Riff_Chunk("01wb", std::string(7680, '\x55'));
+    const auto Frame = [&](size_t Number) { return Riff_Chunk("00dc", Frames[Number]); };
+    const auto Index = Riff_Chunk("ix00",
+        "\2\0\0\1"s + Number_LE(1, 4) + "00dc" + Number_LE(4096, 8) + "0000" + Number_LE(8, 4) + Number_LE(9, 4));
+    const struct
+    {
+        const char* Name;
+        std::string Between; ///< the frames 2 and 3
+        std::string Seen;
+    } Cases[] = {
+        {"dropped frames", Audio + Riff_Chunk("00dc", "") + Audio + Riff_Chunk("00dc", ""), ""},
+        {"odd size", Riff_Chunk("01wb", "odd"), ""},
+        {"odd size without padding", "01wb" + Number_LE(3, 4) + "odd", ""},
+        {"odd size with other padding", "01wb" + Number_LE(3, 4) + "odd!", ""},
+        {"index after zeros", std::string(100, '\0') + Index, ""},
+        {"chunk that nobody knows", Riff_Chunk("abcd", "00db") + "abcdefgh", ""},
+        {"wrong size of the audio", "01wb\xFF\xFF\xFF\x7F"s + std::string(7680, '\x55'), ""},
+        {"wrong size of a frame", "00dc\xFF\xFF\xFF\x7F"s + Last, ""},
+        {"frame without its end", Riff_Chunk("00dc", Last.substr(0, 100010)), Last.substr(0, 100000)},
+    };
+    const Avi_File File(Frames, {.Interrupted = true});
+    const auto Header = File.Bytes.substr(0, File.Bytes.find("movi") + 4);
+    for (const auto& [Name, Between, Seen] : Cases)
+    {
+        const Dv_Analysis<File_DvDif> Raw(Frames[0] + Frames[1] + Frames[2] + Seen + Frames[3]);
+        const auto Bytes = Header + Frame(0) + Frame(1) + Frame(2) + Between + Frame(3);
+        for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+            EXPECT_EQ(Dv_Analysis<File_Riff>(Bytes, Way).Events, Raw.Events) << Name << ", pieces of " << Way.Piece;
+    }
+}
+
+/// The sizes of the form and its list are too small: those of a capture that went on, or the rest of more than 4 GiB.
+TEST(File_Riff_Dv_Damaged, List_Size_Too_Small)
+{
+    const auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    Avi_File File(Frames, {});
+    const size_t List = File.Bytes.find("movi") - 8;
+    for (const size_t End : {File.Frame_Offsets[5] - 8, File.Frame_Offsets[5] - 1000, File.Frame_Offsets[5] + 1000})
+    {
+        File.Bytes.replace(4, 4, Number_LE(End - 8, 4));
+        File.Bytes.replace(List + 4, 4, Number_LE(End - List - 8, 4));
+        for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+            EXPECT_EQ(Dv_Analysis<File_Riff>(File.Bytes, Way).Events, Raw.Events) << "pieces of " << Way.Piece;
+    }
 }
 
 /// Without the analysis a few frames describe the stream, and the indexes count the others.

@@ -100,12 +100,12 @@ TEST(File_Riff, Broadcast_Wave)
 
 TEST(File_Riff, Tags)
 {
-    const auto Info = Riff_List("INFO", Riff_Chunk("INAM", "My film\0\0\0"s) +
-                                            Riff_Chunk("ICRD", "2009-05-06T07:08:09Z") + Riff_Chunk("IXYZ", "abc") +
-                                            Riff_Chunk("IENG", "A") + Riff_Chunk("ITCH", "B") + Riff_Chunk("IGNR", ""));
+    const auto Info = Riff_List("INFO",
+        Riff_Chunk("INAM", "My film\0\0\0"s) + Riff_Chunk("ICRD", "2009-05-06T07:08:09Z") + Riff_Chunk("IXYZ", "abc") +
+            Riff_Chunk("IENG", "A") + Riff_Chunk("ITCH", "B") + Riff_Chunk("ICOP", "Zo\xEB") + Riff_Chunk("IGNR", ""));
     Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info + Riff_Chunk("JUNK", "Some Writer"))),
         {"General 0 Title=My film", "General 0 Recorded_Date=UTC 2009-05-06 07:08:09", "General 0 IXYZ=abc",
-            "General 0 EncodedBy=A / B", "General 0 Encoded_Library=Some Writer"});
+            "General 0 EncodedBy=A / B", "General 0 Copyright=Zo\xC3\xAB", "General 0 Encoded_Library=Some Writer"});
 
     const auto Texts = "Song\0Singer\0Album\0x\0Genre\0Comment\0"s;
     const auto Trailer = Texts + Number_LE(7, 4) + Number_LE(Texts.size() + 12, 4) + "W3DI";
