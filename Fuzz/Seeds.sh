@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
 # Makes the first inputs of the fuzzer, and the words it may put into them: FOLDER [PROGRAM Fuzz_Seeds]
 #
-#     Fuzz/Seeds.sh /tmp/seeds Build/fuzz/Fuzz/Fuzz_Seeds
-#     VORLISK_SEEDS=/tmp/seeds Build/release/Test/KeruloLib/KeruloLib_Test
-#     Build/fuzz/Fuzz/Fuzz -dict=/tmp/seeds.dict -fork=8 -timeout=10 -malloc_limit_mb=256 /tmp/corpus /tmp/seeds
+#     Fuzz/Seeds.sh Seeds Build/fuzz/Fuzz/Fuzz_Seeds
+#     VORLISK_SEEDS=Seeds Build/release/Test/KeruloLib/KeruloLib_Test
+#     Build/fuzz/Fuzz/Fuzz -dict=Seeds.dict -fork=8 -timeout=10 -malloc_limit_mb=256 Corpus Seeds
 set -e
 Folder=$1 Seeds_Program=$2
 Source=$(cd "$(dirname "$0")/../Source" && pwd)
