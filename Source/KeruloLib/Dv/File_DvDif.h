@@ -6,12 +6,11 @@
 
 class File_Eia608;
 
-/// A run of samples of a track whose duration differs from the track's usual one.
+/// Samples of a track whose duration differs from the track's usual one.
 struct Stts_Range
 {
     uint64_t First_Frame;
-    uint64_t End_Frame; ///< the first sample after the run
-    uint32_t Sample_Duration;
+    uint64_t End_Frame; ///< the first sample after them
 };
 
 /// DV streams made of DIF blocks: IEC 61834 (DV), SMPTE 314M (DVCPRO, DVCPRO 50) and SMPTE 370M (DVCPRO HD).
@@ -22,6 +21,8 @@ struct Stts_Range
 class File_DvDif : public File__Analyze
 {
 public:
+    static constexpr size_t Block_Size = 80;
+
     File_DvDif();
     ~File_DvDif() override;
 
@@ -39,7 +40,6 @@ protected:
     void Streams_Conclude() override;
 
 private:
-    static constexpr size_t Block_Size = 80;
     static constexpr size_t Video_Blocks = 135; ///< of a DIF sequence
     static constexpr size_t Audio_Blocks = 9;
     static constexpr uint8_t Stype_Unset = 255;

@@ -31,6 +31,8 @@ void File_DvDif::Buffer_Parse()
         return;
     const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
     const size_t Scanned = Span_Size - Span_Size % Block_Size;
+    if (!Scanned)
+        return;
     Blocks_Scan(Begin, Begin + Scanned);
     if (Is_Accepted())
         Span_Offset = Scanned; // until then the blocks are read again, one by one, to recognise and describe the stream

@@ -353,7 +353,7 @@ private:
     const uint8_t* Bytes_Peek(size_t Count);
     const uint8_t* Bytes_Take(size_t Count);
     std::pair<uint64_t, size_t> Ebml_Number_Read();
-    void Bits_Unbind() { Bits->Buffer_Bind(nullptr, 0); }
+    void Bits_Unbind();
     bool Bits_Need(size_t Count);
     size_t Golomb_Zeros_Count();
     uint64_t Golomb_Code_Read();
@@ -415,6 +415,7 @@ private:
 
     std::vector<Span_Entry> Span_Stack = std::vector<Span_Entry>(Span_Limit + 2);
     std::unique_ptr<BitStream> Bits = std::make_unique<BitStream>();
+    bool Bits_Bound = false;
     bool Bits_Little_Endian = false;
     std::vector<uint8_t> Pending_Data; ///< bytes kept from earlier feeds
     uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over

@@ -1,16 +1,28 @@
 #include "KeruloLib/Framework/File__Analyze.h"
 
 #include <algorithm>
+#include <utility>
 
 void File__Analyze::Bits_Attach()
 {
     Bits_Unbind();
-    if (const size_t Left = Span_Left())
-        Bits->Buffer_Bind(Buffer_Data + Buffer_Cursor + Span_Offset, Left);
+    const size_t Left = Span_Left();
+    if (!Left)
+        return;
+    Bits->Buffer_Bind(Buffer_Data + Buffer_Cursor + Span_Offset, Left);
+    Bits_Bound = true;
+}
+
+void File__Analyze::Bits_Unbind()
+{
+    if (std::exchange(Bits_Bound, false))
+        Bits->Buffer_Bind(nullptr, 0);
 }
 
 void File__Analyze::Bits_Detach()
 {
+    if (!Bits_Bound)
+        return; // as for most elements
     Bits->Byte_Boundary_Align();
     Span_Offset += std::min(Bits->Bytes_Consumed(), Span_Left());
     Bits_Unbind();

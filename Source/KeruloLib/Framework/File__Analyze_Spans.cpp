@@ -190,7 +190,7 @@ bool File__Analyze::Span_Data_Phase()
 /// Moves into the element whose data was read, or past it; false when that is beyond the buffer.
 bool File__Analyze::Span_Data_Next()
 {
-    const auto Element = Span_Stack[Span_Level];
+    const auto& Element = Span_Stack[Span_Level];
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     uint64_t Next = Element.End;
     if (Span_Into_Children && !Element.Broken && Span_Level < Span_Limit)
@@ -227,12 +227,12 @@ void File__Analyze::Span_Open(uint64_t Length)
         Span_Stack.emplace_back();
     const auto& Parent = Span_Stack[Span_Level - 1];
     auto& Level = Span_Stack[Span_Level];
-    Level = Parent;
     Level.Code = 0;
     Level.Begin = Span_Position();
-    if (Length != Unknown)
-        Level.End = std::min(Parent.End, Sum_Saturated(Level.Begin, Length));
+    Level.End = Length == Unknown ? Parent.End : std::min(Parent.End, Sum_Saturated(Level.Begin, Length));
     Level.Wait_More = false;
+    Level.Broken = Parent.Broken;
+    Level.Complete = Parent.Complete;
 }
 
 void File__Analyze::Span_Open_Inherit()
@@ -266,8 +266,9 @@ void File__Analyze::Span_Levels_Leave(uint64_t Position)
 
 void File__Analyze::Span_Code_Set(uint64_t Code)
 {
-    if (Span_Level)
-        Span_Stack[Span_Level - 1].Code = Code;
+    if (!Span_Level)
+        return;
+    Span_Stack[Span_Level - 1].Code = Code;
 }
 
 void File__Analyze::Span_Length_Set(uint64_t Length)

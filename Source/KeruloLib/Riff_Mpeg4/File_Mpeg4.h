@@ -119,7 +119,7 @@ private:
     uint64_t Pcm_Size_Correct(uint64_t Size) const;
     void Time_To_Sample_Read();
     void Media_Duration_Set(const Value_Runs& Durations);
-    void Sample_Durations_Describe(Value_Runs Durations);
+    void Sample_Durations_Describe(const Value_Runs& Durations);
 
     uint32_t Table_Entries_Left = 16000000; ///< of all tables together: more than a day has
 

@@ -5,30 +5,46 @@
 
 namespace
 {
-/// The runs of samples whose duration isn't the track's usual one, which is that of most samples. Of two that are
-/// equally usual it is the later one.
+using Value_Run = Mpeg4_Sample_Table::Value_Run;
+
+/// The duration of most samples. Of two that are equally usual it is the later one.
+uint32_t Duration_Usual(const Mpeg4_Sample_Table::Value_Runs& Durations)
+{
+    std::vector<Value_Run> Sorted(Durations.begin(), Durations.end());
+    std::ranges::sort(Sorted, {}, &Value_Run::Value);
+    uint64_t Usual_Count = 0;
+    std::vector<uint32_t> Usual; // in their order
+    for (auto Run = Sorted.begin(); Run != Sorted.end();)
+    {
+        const auto Value = Run->Value;
+        uint64_t Count = 0;
+        for (; Run != Sorted.end() && Run->Value == Value; Run++)
+            Count += Run->Count;
+        if (Count > Usual_Count)
+            Usual.clear();
+        if (Count >= Usual_Count)
+            Usual.push_back(Value);
+        Usual_Count = std::max(Usual_Count, Count);
+    }
+    const auto Latest = std::ranges::find_if(Durations.rbegin(), Durations.rend(),
+        [&](const Value_Run& Run) { return std::ranges::binary_search(Usual, Run.Value); });
+    return Latest != Durations.rend() ? Latest->Value : 0;
+}
+
+/// The samples whose duration isn't the track's usual one.
 std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& Durations)
 {
-    std::map<uint32_t, uint64_t> Counts;
-    uint32_t Usual = 0;
-    uint64_t Usual_Count = 0;
-    for (const auto& [Count, Duration] : Durations)
-    {
-        const auto Duration_Count = Counts[Duration] += Count;
-        if (Duration_Count >= Usual_Count)
-        {
-            Usual = Duration;
-            Usual_Count = Duration_Count;
-        }
-    }
-
+    const auto Usual = Duration_Usual(Durations);
     std::vector<Stts_Range> Ranges;
     uint64_t First = 0;
     for (const auto& [Count, Duration] : Durations)
     {
-        if (Duration != Usual)
-            Ranges.push_back({First, First + Count, Duration});
-        First += Count;
+        const auto End = First + Count;
+        if (Duration != Usual && !Ranges.empty() && Ranges.back().End_Frame == First)
+            Ranges.back().End_Frame = End;
+        else if (Duration != Usual)
+            Ranges.push_back({First, End});
+        First = End;
     }
     return Ranges;
 }
@@ -83,9 +99,10 @@ void File_Mpeg4::Samples_Map()
         auto Table = std::exchange(Track.Samples, {});
         if (!Track.Parser || !Track.File_Name.empty())
             continue;
-        if (auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get()))
-            Dv->Stts_Ranges = Duration_Changes(Table.Durations);
-        Sample_Map.Track_Add(Id, std::move(Table));
+        auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
+        if (Dv)
+            Dv->Stts_Ranges = Duration_Changes(std::exchange(Table.Durations, {}));
+        Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);
 }
@@ -197,7 +214,8 @@ void File_Mpeg4::Fragment_Run_Read()
     }
 
     Table.Chunk_Offsets.push_back(Offset);
-    Table.Chunk_Runs.push_back({static_cast<uint32_t>(Table.Chunk_Offsets.size()), Count});
+    if (Table.Chunk_Runs.empty() || Table.Chunk_Runs.back().Samples != Count)
+        Table.Chunk_Runs.push_back({static_cast<uint32_t>(Table.Chunk_Offsets.size()), Count});
     Fragment_Data_End = Offset + Size;
 }
 

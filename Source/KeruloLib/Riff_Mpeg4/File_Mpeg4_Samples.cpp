@@ -7,6 +7,16 @@ size_t Entries_Limit()
 {
     return Library_Settings::Get().ParseSpeed_Read() == 1 ? SIZE_MAX : 300;
 }
+
+/// Makes room for a table's entries and no more; false when the track has that table already.
+template<class Entry>
+bool Table_Begin(std::vector<Entry>& Table, size_t Count)
+{
+    if (!Table.empty())
+        return false;
+    Table.reserve(Count);
+    return true;
+}
 }
 
 /// Reads how many entries a table has, or what the atom has room for when that is less.
@@ -28,6 +38,8 @@ void File_Mpeg4::Chunk_Offsets_Read()
     Buffer_Skip_Bytes(4); // version and flags
     const auto Count = std::min<size_t>(Table_Count_Read(4), Entries_Limit());
     auto& Offsets = Track_Current().Samples.Chunk_Offsets;
+    if (!Table_Begin(Offsets, Count))
+        return;
     for (size_t Index = 0; Index < Count; Index++)
         Offsets.push_back(Buffer_Read_Int32BE());
 }
@@ -37,6 +49,8 @@ void File_Mpeg4::Chunk_Offsets64_Read()
     Buffer_Skip_Bytes(4); // version and flags
     const auto Count = std::min<size_t>(Table_Count_Read(8), Entries_Limit());
     auto& Offsets = Track_Current().Samples.Chunk_Offsets;
+    if (!Table_Begin(Offsets, Count))
+        return;
     for (size_t Index = 0; Index < Count; Index++)
         Offsets.push_back(Buffer_Read_Int64BE());
 }
@@ -46,6 +60,8 @@ void File_Mpeg4::Sample_To_Chunk_Read()
     Buffer_Skip_Bytes(4); // version and flags
     const auto Count = std::min<size_t>(Table_Count_Read(12), Entries_Limit());
     auto& Runs = Track_Current().Samples.Chunk_Runs;
+    if (!Table_Begin(Runs, Count))
+        return;
     for (size_t Index = 0; Index < Count; Index++)
     {
         const auto First_Chunk = Buffer_Read_Int32BE();
@@ -59,10 +75,13 @@ void File_Mpeg4::Sample_Sizes_Read()
     Buffer_Skip_Bytes(4); // version and flags
     const auto Size = Buffer_Read_Int32BE();
     auto& Sizes = Track_Current().Samples.Sizes;
+    auto Count = Size ? Buffer_Read_Int32BE() : Table_Count_Read(4);
+    if (!Table_Begin(Sizes, Size ? 1 : Count))
+        return;
     if (Size)
-        Mpeg4_Sample_Table::Value_Add(Sizes, Buffer_Read_Int32BE(), Size);
+        Mpeg4_Sample_Table::Value_Add(Sizes, Count, Size);
     else
-        for (auto Count = Table_Count_Read(4); Count; Count--)
+        for (; Count; Count--)
             Mpeg4_Sample_Table::Value_Add(Sizes, 1, Buffer_Read_Int32BE());
     if (Span_Is_Healthy())
         Sample_Sizes_Describe(Sizes);
@@ -104,7 +123,10 @@ void File_Mpeg4::Time_To_Sample_Read()
 {
     Buffer_Skip_Bytes(4); // version and flags
     auto& Durations = Track_Current().Samples.Durations;
-    for (auto Count = Table_Count_Read(8); Count; Count--)
+    auto Count = Table_Count_Read(8);
+    if (!Table_Begin(Durations, Count))
+        return;
+    for (; Count; Count--)
     {
         const auto Samples = Buffer_Read_Int32BE();
         Mpeg4_Sample_Table::Value_Add(Durations, Samples, Buffer_Read_Int32BE());
@@ -127,7 +149,7 @@ void File_Mpeg4::Media_Duration_Set(const Value_Runs& Durations)
 }
 
 /// What the durations of all samples tell of the current Video stream.
-void File_Mpeg4::Sample_Durations_Describe(Value_Runs Durations)
+void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto TimeScale = static_cast<float>(Media_TimeScale);
@@ -137,14 +159,15 @@ void File_Mpeg4::Sample_Durations_Describe(Value_Runs Durations)
         return;
 
     // The last frame alone may stay longer, or not as long: the rate is still constant.
-    if (Durations.size() == 2 && Durations[1].Count == 1)
+    const bool Is_Last_Apart = Durations.size() == 2 && Durations[1].Count == 1;
+    if (Is_Last_Apart)
     {
         const auto Difference = static_cast<float>(Durations[1].Value) - static_cast<float>(Durations[0].Value);
         Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference * 1000 / TimeScale, 0), Replace);
-        Durations.pop_back();
     }
 
-    const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
+    const auto Range =
+        Is_Last_Apart ? Mpeg4_Sample_Table::Range_Of({Durations[0]}) : Mpeg4_Sample_Table::Range_Of(Durations);
     if (!Range.Smallest || !Range.Largest)
         return;
     const auto Slowest = TimeScale / static_cast<float>(Range.Largest);

@@ -1,16 +1,12 @@
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 
 #include <algorithm>
-#include <tuple>
+#include <ranges>
+#include <vector>
 
-void Mpeg4_Sample_Table::Value_Add(Value_Runs& Runs, uint32_t Count, uint32_t Value)
+namespace
 {
-    if (!Count)
-        return;
-    if (!Runs.empty() && Runs.back().Value == Value && Count <= UINT32_MAX - Runs.back().Count)
-        Runs.back().Count += Count;
-    else
-        Runs.push_back({Count, Value});
+constexpr uint64_t Chunk_Dropped = uint64_t{1} << 63; ///< a mark in its offset
 }
 
 Mpeg4_Sample_Table::Value_Range Mpeg4_Sample_Table::Range_Of(const Value_Runs& Runs)
@@ -29,72 +25,138 @@ Mpeg4_Sample_Table::Value_Range Mpeg4_Sample_Table::Range_Of(const Value_Runs& R
     return Range;
 }
 
-/// Passes over samples; false when none of them has any bytes.
-bool Mpeg4_Sample_Map::Size_Position::Skip(const Value_Runs& Sizes, uint32_t Count)
+/// Passes over samples of the chunk; false when none of them is to be read.
+bool Mpeg4_Sample_Map::Track_Position::Samples_Pass(uint32_t Count)
 {
-    bool Has_Bytes = false;
-    while (Count && Run < Sizes.size())
+    bool Are_Read = false;
+    Number += Count;
+    Samples_Left -= Count;
+    while (Count && Size_Run < Table.Sizes.size())
     {
-        const auto Taken = std::min(Count, Sizes[Run].Count - Used);
-        Has_Bytes |= Sizes[Run].Value != 0;
-        Count -= Taken;
-        Used += Taken;
-        if (Used == Sizes[Run].Count)
+        const auto Size = Table.Sizes[Size_Run].Value;
+        const auto Passed = std::min(Count, Size_Run_Left());
+        Are_Read |= Size >= Smallest_Sample;
+        Offset += uint64_t{Passed} * Size;
+        Count -= Passed;
+        Size_Run_Used += Passed;
+        if (!Size_Run_Left())
         {
-            Run++;
-            Used = 0;
+            Size_Run++;
+            Size_Run_Used = 0;
         }
     }
-    return Has_Bytes;
+    return Are_Read;
 }
 
-void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table)
+/// Goes to the next chunk; false when there is none left.
+bool Mpeg4_Sample_Map::Track_Position::Chunk_Enter()
 {
-    if (Table.Chunk_Runs.empty())
-        return;
-    auto& Sizes = Track_Sizes[Track] = std::move(Table.Sizes);
-    Chunks.reserve(Chunks.size() + Table.Chunk_Offsets.size());
-    Size_Position Position;
-    uint32_t Number = 0;
-    size_t Run = 0;
-    uint64_t Turn = 0;
-    for (size_t Index = 0; Index < Table.Chunk_Offsets.size() && Position.Run < Sizes.size(); Index++)
+    const auto& Runs = Table.Chunk_Runs;
+    do
     {
-        if (Index && Run + 1 < Table.Chunk_Runs.size() && Table.Chunk_Runs[Run + 1].First_Chunk <= Index + 1)
-            Run++;
-        const auto Samples = std::max(Table.Chunk_Runs[Run].Samples, uint32_t{1});
-        const auto First = Position;
-        const auto Offset = Table.Chunk_Offsets[Index];
-        Turn = std::max(Turn, Offset);
-        if (Position.Skip(Sizes, Samples))
-            Chunks.push_back({Offset, Turn, Track, Samples, Number, First});
-        Number += Samples;
+        Samples_Pass(Samples_Left);
+        if (Chunk == Table.Chunk_Offsets.size() || Size_Run == Table.Sizes.size())
+            return false;
+        if (Chunk && Chunk_Run + 1 < Runs.size() && Runs[Chunk_Run + 1].First_Chunk <= Chunk + 1)
+            Chunk_Run++;
+        Samples_Left = std::max(Runs[Chunk_Run].Samples, uint32_t{1});
+        Offset = Table.Chunk_Offsets[Chunk++];
+        Turn = std::max(Turn, Offset & ~Chunk_Dropped);
+    } while (Offset & Chunk_Dropped);
+    return true;
+}
+
+/// Goes to the next sample to read in the rest of the chunk.
+bool Mpeg4_Sample_Map::Track_Position::Sample_Find()
+{
+    while (Samples_Left && Size_Run < Table.Sizes.size())
+    {
+        if (Table.Sizes[Size_Run].Value >= Smallest_Sample)
+            return true;
+        Samples_Pass(std::min(Samples_Left, Size_Run_Left()));
     }
+    return false;
+}
+
+void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample)
+{
+    if (!Table.Chunk_Runs.empty())
+        Tracks[Track] = {.Table = std::move(Table), .Smallest_Sample = Smallest_Sample};
 }
 
 void Mpeg4_Sample_Map::Begin(uint64_t File_Size)
 {
     Input_Size = File_Size;
-    const auto Sort_By = [this](uint64_t Chunk::*Place) {
-        std::ranges::sort(Chunks, {},
-            [Place](const Chunk& Listed) { return std::tuple(Listed.*Place, Listed.Track, Listed.Number); });
-    };
-    Sort_By(&Chunk::Offset);
-    // Of chunks at the same place only the last one is read.
-    const auto Same = [](const Chunk& First, const Chunk& Second) { return First.Offset == Second.Offset; };
-    Chunks.erase(Chunks.begin(), std::unique(Chunks.rbegin(), Chunks.rend(), Same).base());
-    Chunks.shrink_to_fit();
-    Lowest = Chunks.empty() ? 0 : Chunks.front().Offset;
-    Sort_By(&Chunk::Turn);
-    Chunk_Index = 0;
-    Chunk_Enter();
+    for (auto& [Id, Track] : Tracks)
+        Chunks_Unread_Drop(Track);
+    Chunks_Repeated_Drop();
+    for (auto& [Id, Track] : Tracks)
+        if (Track.Chunk_Enter())
+            Turns.emplace(Track.Turn, Id);
+    Sample_Next();
+}
+
+/// Drops chunks that have nothing to read, and those for which the file is too small even if it is read twice.
+void Mpeg4_Sample_Map::Chunks_Unread_Drop(Track_Position& Track) const
+{
+    auto Chunks_Left = Input_Size / Track.Smallest_Sample * 2 + 1;
+    while (Chunks_Left && Track.Chunk_Enter())
+    {
+        auto& Offset = Track.Table.Chunk_Offsets[Track.Chunk - 1];
+        if (Track.Samples_Pass(Track.Samples_Left) && Offset < Input_Size)
+            Chunks_Left--;
+        else
+            Offset |= Chunk_Dropped;
+    }
+    Track.Table.Chunk_Offsets.resize(Track.Chunk);
+    Track = {.Table = std::move(Track.Table), .Smallest_Sample = Track.Smallest_Sample};
+}
+
+/// Of chunks at the same place only the last one is read.
+void Mpeg4_Sample_Map::Chunks_Repeated_Drop()
+{
+    size_t Count = 0;
+    for (const auto& [Id, Track] : Tracks)
+        Count += Track.Table.Chunk_Offsets.size();
+    std::vector<uint64_t> Offsets;
+    Offsets.reserve(Count);
+    for (const auto& [Id, Track] : Tracks)
+        std::ranges::copy_if(Track.Table.Chunk_Offsets, std::back_inserter(Offsets),
+            [](uint64_t Offset) { return !(Offset & Chunk_Dropped); });
+    std::ranges::sort(Offsets);
+    Lowest = Offsets.empty() ? 0 : Offsets.front();
+
+    size_t Repeated = 0;
+    for (size_t Index = 1; Index < Offsets.size(); Index++)
+        if (Offsets[Index] == Offsets[Index - 1] && (!Repeated || Offsets[Repeated - 1] != Offsets[Index]))
+            Offsets[Repeated++] = Offsets[Index];
+    Offsets.resize(Repeated);
+    if (!Repeated)
+        return;
+
+    std::vector<bool> Seen(Repeated);
+    for (auto& [Id, Track] : Tracks | std::views::reverse)
+        for (auto& Offset : Track.Table.Chunk_Offsets | std::views::reverse)
+        {
+            const auto Found = std::ranges::lower_bound(Offsets, Offset);
+            if (Found == Offsets.end() || *Found != Offset)
+                continue;
+            const auto Index = static_cast<size_t>(Found - Offsets.begin());
+            if (Seen[Index])
+                Offset |= Chunk_Dropped;
+            Seen[Index] = true;
+        }
 }
 
 void Mpeg4_Sample_Map::Track_Drop(uint32_t Track)
 {
-    Track_Sizes.erase(Track);
-    if (Next() && Current.Track == Track)
-        Chunk_Enter();
+    const auto Dropped = Tracks.find(Track);
+    if (Dropped == Tracks.end())
+        return;
+    Turns.erase({Dropped->second.Turn, Track});
+    Tracks.erase(Dropped);
+    if (Current.Track == Track)
+        Sample_Next();
 }
 
 void Mpeg4_Sample_Map::Advance()
@@ -102,57 +164,41 @@ void Mpeg4_Sample_Map::Advance()
     if (!Next())
         return;
     // Tables that send the reader over the same bytes again and again are not those of a recording.
+    constexpr uint64_t Step_Back_Cost = 0x10000; // the least that is read from a new place, half a frame of DV
     const auto End = Current.Offset + Current.Size;
     if (Current.Offset < Read_End)
-        Read_Again += std::min(End, Read_End) - Current.Offset;
+        Read_Again += std::max(std::min(End, Read_End) - Current.Offset, Step_Back_Cost);
     Read_End = std::max(Read_End, End);
     if (Read_Again > Input_Size)
     {
-        Chunk_Index = Chunks.size();
+        Turns.clear();
         return;
     }
-
-    Rest.Offset = End;
-    Rest.Samples--;
-    Rest.Number++;
-    Rest.First.Skip(Track_Sizes[Current.Track], 1);
-    if (!Sample_Find())
-    {
-        Chunk_Index++;
-        Chunk_Enter();
-    }
+    Tracks[Current.Track].Samples_Pass(1);
+    Sample_Next();
 }
 
-/// Goes to the first sample of the current chunk, or of the first one after it that has any.
-void Mpeg4_Sample_Map::Chunk_Enter()
+/// Leaves the chunk that is being read: the track takes its next turn.
+void Mpeg4_Sample_Map::Chunk_Leave()
 {
-    for (; Chunk_Index < Chunks.size(); Chunk_Index++)
-    {
-        Rest = Chunks[Chunk_Index];
-        if (Sample_Find())
-            return;
-    }
+    auto Turn = Turns.extract(Turns.begin());
+    auto& Track = Tracks[Turn.value().second];
+    if (!Track.Chunk_Enter())
+        return;
+    Turn.value().first = Track.Turn;
+    Turns.insert(std::move(Turn));
 }
 
-/// Finds the next sample with bytes in the rest of the current chunk.
-bool Mpeg4_Sample_Map::Sample_Find()
+/// Finds the next sample, in the current chunk or in those after it.
+void Mpeg4_Sample_Map::Sample_Next()
 {
-    const auto Sizes = Track_Sizes.find(Rest.Track);
-    if (Sizes == Track_Sizes.end() || Rest.Offset >= Input_Size)
-        return false;
-    const auto& Runs = Sizes->second;
-    while (Rest.Samples && Rest.First.Run < Runs.size())
+    for (; !Turns.empty(); Chunk_Leave())
     {
-        const auto& Run = Runs[Rest.First.Run];
-        if (Run.Value)
-        {
-            Current = {Rest.Offset, Run.Value, Rest.Track, Rest.Number};
-            return true;
-        }
-        const auto Empty = std::min(Rest.Samples, Run.Count - Rest.First.Used);
-        Rest.First.Skip(Runs, Empty);
-        Rest.Samples -= Empty;
-        Rest.Number += Empty;
+        const auto Id = Turns.begin()->second;
+        auto& Track = Tracks[Id];
+        if (!Track.Sample_Find() || Track.Offset >= Input_Size)
+            continue;
+        Current = {Track.Offset, Track.Table.Sizes[Track.Size_Run].Value, Id, Track.Number};
+        return;
     }
-    return false;
 }

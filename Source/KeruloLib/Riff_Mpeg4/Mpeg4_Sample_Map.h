@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <set>
+#include <utility>
 #include <vector>
 
 /// What the tables of a track tell of its samples. Equal values that follow one another are kept once: most tapes
@@ -30,7 +32,15 @@ struct Mpeg4_Sample_Table
         uint32_t Largest = 0;
     };
 
-    static void Value_Add(Value_Runs& Runs, uint32_t Count, uint32_t Value);
+    static void Value_Add(Value_Runs& Runs, uint32_t Count, uint32_t Value)
+    {
+        if (!Count)
+            return;
+        if (!Runs.empty() && Runs.back().Value == Value && Count <= UINT32_MAX - Runs.back().Count)
+            Runs.back().Count += Count;
+        else
+            Runs.push_back({Count, Value});
+    }
     static Value_Range Range_Of(const Value_Runs& Runs);
 
     std::vector<uint64_t> Chunk_Offsets;
@@ -40,7 +50,7 @@ struct Mpeg4_Sample_Table
 };
 
 /// The samples of several tracks in the order in which they are read: that of the file, but never another one than the
-/// track's own. Only the chunks are held; the samples of one chunk are found while it is read.
+/// track's own. Nothing is held but the tables of the tracks; chunks and samples are found while they are read.
 class Mpeg4_Sample_Map
 {
 public:
@@ -52,7 +62,8 @@ public:
         uint32_t Number; ///< within the track
     };
 
-    void Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table);
+    /// Smaller samples than the smallest one are passed over.
+    void Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample = 1);
     /// After the last track: samples that begin at the end of the file or behind it are left out.
     void Begin(uint64_t File_Size);
     void Track_Drop(uint32_t Track);
@@ -60,37 +71,37 @@ public:
     uint64_t Lowest_Offset() const { return Lowest; }
 
     /// The next sample; null when there is none left.
-    const Sample* Next() const { return Chunk_Index < Chunks.size() ? &Current : nullptr; }
+    const Sample* Next() const { return Turns.empty() ? nullptr : &Current; }
     void Advance();
 
 private:
-    using Value_Runs = Mpeg4_Sample_Table::Value_Runs;
-
-    /// Where a sample stands among the sizes of its track.
-    struct Size_Position
+    /// A track and where its next sample stands in its tables.
+    struct Track_Position
     {
-        uint32_t Run = 0;
-        uint32_t Used = 0;
+        bool Chunk_Enter();
+        bool Samples_Pass(uint32_t Count);
+        bool Sample_Find();
+        uint32_t Size_Run_Left() const { return Table.Sizes[Size_Run].Count - Size_Run_Used; }
 
-        bool Skip(const Value_Runs& Sizes, uint32_t Count);
+        Mpeg4_Sample_Table Table;
+        uint32_t Smallest_Sample = 1;
+        uint32_t Number = 0;       ///< of the next sample
+        uint32_t Samples_Left = 0; ///< of its chunk
+        uint64_t Offset = 0;
+        uint64_t Turn = 0; ///< the offset that its chunk is read at: no chunk before those that precede it in the track
+        size_t Chunk = 0;  ///< the next one
+        size_t Chunk_Run = 0;
+        size_t Size_Run = 0;
+        uint32_t Size_Run_Used = 0;
     };
-    struct Chunk
-    {
-        uint64_t Offset;
-        uint64_t Turn; ///< the offset that it is read at: no chunk before those that precede it in the track
-        uint32_t Track;
-        uint32_t Samples;
-        uint32_t Number; ///< of the first sample
-        Size_Position First;
-    };
 
-    void Chunk_Enter();
-    bool Sample_Find();
+    void Chunks_Unread_Drop(Track_Position& Track) const;
+    void Chunks_Repeated_Drop();
+    void Chunk_Leave();
+    void Sample_Next();
 
-    std::map<uint32_t, Value_Runs> Track_Sizes;
-    std::vector<Chunk> Chunks;
-    size_t Chunk_Index = 0;
-    Chunk Rest = {}; ///< of the current chunk, from the current sample on
+    std::map<uint32_t, Track_Position> Tracks;
+    std::set<std::pair<uint64_t, uint32_t>> Turns; ///< of the tracks that have chunks left; the first one is read
     Sample Current = {};
     uint64_t Input_Size = 0;
     uint64_t Lowest = 0;

@@ -337,7 +337,7 @@ TEST(File_DvDif, Impossible_Recording_Times_Count_As_None)
 
 TEST(File_DvDif, Stts_Ranges_Mark_Their_Frames)
 {
-    const Analysis Found(Dv_Stream_Make({}, 8), {.Stts_Ranges = {{0, 1, 7}, {3, 5, 8}, {5, 6, 9}, {20, 30, 8}}});
+    const Analysis Found(Dv_Stream_Make({}, 8), {.Stts_Ranges = {{0, 1}, {3, 6}, {20, 30}}});
     EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "Frame count with stts fluctuation: 4 frames ");
     EXPECT_NE(Found.Frames.find("\n3 3 36000:3 131071 3 |||||stts flucuation|||||\n"), std::string::npos);
 }
