@@ -1,7 +1,6 @@
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 
 #include <algorithm>
-#include <ranges>
 #include <vector>
 
 namespace
@@ -135,17 +134,20 @@ void Mpeg4_Sample_Map::Chunks_Repeated_Drop()
         return;
 
     std::vector<bool> Seen(Repeated);
-    for (auto& [Id, Track] : Tracks | std::views::reverse)
-        for (auto& Offset : Track.Table.Chunk_Offsets | std::views::reverse)
+    for (auto Track = Tracks.rbegin(); Track != Tracks.rend(); ++Track)
+    {
+        auto& Track_Offsets = Track->second.Table.Chunk_Offsets;
+        for (auto Offset = Track_Offsets.rbegin(); Offset != Track_Offsets.rend(); ++Offset)
         {
-            const auto Found = std::ranges::lower_bound(Offsets, Offset);
-            if (Found == Offsets.end() || *Found != Offset)
+            const auto Found = std::ranges::lower_bound(Offsets, *Offset);
+            if (Found == Offsets.end() || *Found != *Offset)
                 continue;
             const auto Index = static_cast<size_t>(Found - Offsets.begin());
             if (Seen[Index])
-                Offset |= Chunk_Dropped;
+                *Offset |= Chunk_Dropped;
             Seen[Index] = true;
         }
+    }
 }
 
 void Mpeg4_Sample_Map::Track_Drop(uint32_t Track)
