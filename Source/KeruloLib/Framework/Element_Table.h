@@ -83,15 +83,8 @@ public:
     /// Runs the handler of the element whose data is being read; false when no row names it.
     bool Read(Parser& Owner) const
     {
-        const std::vector<Row>* Level_Rows = &Rows;
-        const Row* Found = nullptr;
-        for (size_t Level = 1; Level <= Owner.Span_Level_Read(); Level++)
-        {
-            Found = Find(*Level_Rows, Owner.Span_Code_At(Level));
-            if (!Found)
-                return false;
-            Level_Rows = &Found->Children;
-        }
+        const auto* const Siblings = Siblings_Find(Owner);
+        const auto* const Found = Siblings ? Find(*Siblings, Owner.Span_Code_At(Owner.Span_Level_Read())) : nullptr;
         if (!Found)
             return false;
         if (Found->Read)
@@ -106,6 +99,29 @@ public:
     }
 
 private:
+    /// The rows for what the parent of the current element holds; null when the table doesn't know the parent.
+    const std::vector<Row>* Siblings_Find(File__Analyze& Owner) const
+    {
+        const size_t Level = Owner.Span_Level_Read();
+        if (!Level)
+            return nullptr;
+        // Most elements follow one that had the same parent.
+        const File__Analyze::Siblings_Place Place = {
+            this, Level, Owner.Span_Stack[Level - 1].Begin, Owner.Span_Code_At(Level - 1)};
+        if (Owner.Siblings_Last != Place)
+        {
+            Owner.Siblings_Last = Place;
+            const auto* Found = &Rows;
+            for (size_t Above = 1; Above < Level && Found; Above++)
+            {
+                const auto* const Parent = Find(*Found, Owner.Span_Code_At(Above));
+                Found = Parent ? &Parent->Children : nullptr;
+            }
+            Owner.Siblings_Rows = Found;
+        }
+        return static_cast<const std::vector<Row>*>(Owner.Siblings_Rows);
+    }
+
     static void Rows_Sort(std::vector<Row>& Unsorted) { std::ranges::stable_sort(Unsorted, {}, &Row::Code); }
 
     static const Row* Find(const std::vector<Row>& Sorted, uint64_t Code)

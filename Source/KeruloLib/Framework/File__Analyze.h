@@ -309,6 +309,22 @@ private:
     static constexpr size_t Span_Limit = 62; ///< elements deeper than this are not entered
     static constexpr size_t Jumps_Back_Limit = 10000;
 
+    template<class Parser>
+    friend class Element_Table;
+
+    /// What the element table found last, and for which parent.
+    struct Siblings_Place
+    {
+        const void* Table = nullptr;
+        size_t Level = 0;
+        uint64_t Parent_Begin = 0;
+        uint64_t Parent_Code = 0;
+
+        bool operator==(const Siblings_Place&) const = default;
+    };
+    Siblings_Place Siblings_Last;
+    const void* Siblings_Rows = nullptr;
+
     struct Span_Entry
     {
         uint64_t Code = 0;

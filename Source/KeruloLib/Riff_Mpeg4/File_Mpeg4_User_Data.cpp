@@ -103,6 +103,8 @@ Text_String File_Mpeg4::Text_3gpp_Read(size_t Size)
 
 void File_Mpeg4::User_Data_Text_Read()
 {
+    if (!Span_Left())
+        return;
     const auto Code = static_cast<uint32_t>(Span_Code);
     const auto Name = User_Field_Name(Code);
     if (Name.empty() || !Tag_Is_Wanted() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())

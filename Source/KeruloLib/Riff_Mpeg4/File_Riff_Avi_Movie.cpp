@@ -57,6 +57,8 @@ void File_Riff::Movi_Chunk_Read()
     Payload_End = Span_Position() + std::min(Payload_Size, Input_Size - Span_Position());
     Stream->Packet_Count++;
     Stream->Packet_Size += Payload_Left();
+    if (!Payload_Left())
+        return; // a dropped frame
     if (!Stream->Searching_Payload)
     {
         if (Payload_End > Span_End_At(Span_Level))

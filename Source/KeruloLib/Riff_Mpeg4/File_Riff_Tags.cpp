@@ -96,6 +96,8 @@ void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& V
 
 void File_Riff::Info_Tag_Read()
 {
+    if (!Span_Left())
+        return;
     auto Text = Buffer_Peek_Text_Local(Span_Left());
     if (Text.empty() || !Tag_Is_Wanted())
         return;
