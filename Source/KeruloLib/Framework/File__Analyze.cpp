@@ -45,6 +45,7 @@ void File__Analyze::Input_Feed(const uint8_t* Data, size_t Size)
     if (Status.Finished || !Buffer_Fill(Data, Size))
         return;
     Error_Budget = Error_Factor * Error_Budget_Of(Buffer_Length);
+    Checkpoints_Wanted = Library_Settings::Get().ParseSpeed_Read() < 1;
     // A jump forgets the buffer, but the driver goes on reading behind it.
     const uint64_t End = Buffer_Origin + Buffer_Length;
     Input_Buffer_Loop();
@@ -366,10 +367,8 @@ void File__Analyze::Parse_Jump(uint64_t Offset)
     Jump_Target = Offset;
 }
 
-bool File__Analyze::Checkpoint_Run()
+bool File__Analyze::Checkpoint_Take()
 {
-    if (Checkpoint_Done || Parse_Stopped() || Library_Settings::Get().ParseSpeed_Read() >= 1)
-        return false;
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     Span_Stack[Span_Level].Wait_More = false;
     Sampling_Checkpoint();

@@ -167,32 +167,32 @@ protected:
         return Span_Offset < End ? End - Span_Offset : 0;
     }
 
-    uint8_t Buffer_Read_Int8();
-    uint16_t Buffer_Read_Int16BE();
-    uint32_t Buffer_Read_Int24BE();
-    uint32_t Buffer_Read_Int32BE();
-    uint64_t Buffer_Read_Int40BE();
-    uint64_t Buffer_Read_Int48BE();
-    uint64_t Buffer_Read_Int56BE();
-    uint64_t Buffer_Read_Int64BE();
+    uint8_t Buffer_Read_Int8() { return Integer_BE<uint8_t, 1>(Bytes_Take(1)); }
+    uint16_t Buffer_Read_Int16BE() { return Integer_BE<uint16_t, 2>(Bytes_Take(2)); }
+    uint32_t Buffer_Read_Int24BE() { return Integer_BE<uint32_t, 3>(Bytes_Take(3)); }
+    uint32_t Buffer_Read_Int32BE() { return Integer_BE<uint32_t, 4>(Bytes_Take(4)); }
+    uint64_t Buffer_Read_Int40BE() { return Integer_BE<uint64_t, 5>(Bytes_Take(5)); }
+    uint64_t Buffer_Read_Int48BE() { return Integer_BE<uint64_t, 6>(Bytes_Take(6)); }
+    uint64_t Buffer_Read_Int56BE() { return Integer_BE<uint64_t, 7>(Bytes_Take(7)); }
+    uint64_t Buffer_Read_Int64BE() { return Integer_BE<uint64_t, 8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Int128BE();
-    uint16_t Buffer_Read_Int16LE();
-    uint32_t Buffer_Read_Int24LE();
-    uint32_t Buffer_Read_Int32LE();
-    uint64_t Buffer_Read_Int64LE();
+    uint16_t Buffer_Read_Int16LE() { return Integer_LE<uint16_t, 2>(Bytes_Take(2)); }
+    uint32_t Buffer_Read_Int24LE() { return Integer_LE<uint32_t, 3>(Bytes_Take(3)); }
+    uint32_t Buffer_Read_Int32LE() { return Integer_LE<uint32_t, 4>(Bytes_Take(4)); }
+    uint64_t Buffer_Read_Int64LE() { return Integer_LE<uint64_t, 8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Guid(); ///< high half little-endian, low half big-endian
     float Buffer_Read_F32BE();
     double Buffer_Read_F64BE();
     double Buffer_Read_F80BE();
 
-    uint8_t Buffer_Peek_Int8();
-    uint16_t Buffer_Peek_Int16BE();
-    uint32_t Buffer_Peek_Int24BE();
-    uint32_t Buffer_Peek_Int32BE();
-    uint64_t Buffer_Peek_Int40BE();
-    uint64_t Buffer_Peek_Int48BE();
-    uint64_t Buffer_Peek_Int56BE();
-    uint64_t Buffer_Peek_Int64BE();
+    uint8_t Buffer_Peek_Int8() { return Integer_BE<uint8_t, 1>(Bytes_Peek(1)); }
+    uint16_t Buffer_Peek_Int16BE() { return Integer_BE<uint16_t, 2>(Bytes_Peek(2)); }
+    uint32_t Buffer_Peek_Int24BE() { return Integer_BE<uint32_t, 3>(Bytes_Peek(3)); }
+    uint32_t Buffer_Peek_Int32BE() { return Integer_BE<uint32_t, 4>(Bytes_Peek(4)); }
+    uint64_t Buffer_Peek_Int40BE() { return Integer_BE<uint64_t, 5>(Bytes_Peek(5)); }
+    uint64_t Buffer_Peek_Int48BE() { return Integer_BE<uint64_t, 6>(Bytes_Peek(6)); }
+    uint64_t Buffer_Peek_Int56BE() { return Integer_BE<uint64_t, 7>(Bytes_Peek(7)); }
+    uint64_t Buffer_Peek_Int64BE() { return Integer_BE<uint64_t, 8>(Bytes_Peek(8)); }
 
     Text_String Buffer_Read_Text_Utf8(size_t Size);
     Text_String Buffer_Read_Text_Local(size_t Size); ///< Windows-1252
@@ -212,7 +212,11 @@ protected:
 
     // Bits: attach, read, detach; no byte reader in between.
     void Bits_Attach();
-    void Bits_Detach();
+    void Bits_Detach()
+    {
+        if (Bits_Bound)
+            Bits_Consume();
+    }
     void Bits_Attach_LE();
     void Bits_Detach_LE();
     size_t Bits_Left() const;
@@ -361,15 +365,46 @@ private:
     void Span_Header_Finish();
     bool Span_Data_Phase();
     bool Span_Data_Next();
-    bool Checkpoint_Run();
+    bool Checkpoint_Run() { return Checkpoints_Wanted && !Checkpoint_Done && !Parse_Stopped() && Checkpoint_Take(); }
+    bool Checkpoint_Take();
     void Span_Levels_Close(size_t Down_To = 0);
     void Span_Levels_Leave(uint64_t Position);
 
     // The readers (File__Analyze_Readers.cpp, File__Analyze_Bits.cpp)
-    const uint8_t* Bytes_Peek(size_t Count);
-    const uint8_t* Bytes_Take(size_t Count);
+    /// The next bytes, or null when the element has fewer.
+    const uint8_t* Bytes_Peek(size_t Count)
+    {
+        if (Count <= Span_Left())
+            return Buffer_Data + Buffer_Cursor + Span_Offset;
+        Span_Data_Short();
+        return nullptr;
+    }
+    const uint8_t* Bytes_Take(size_t Count)
+    {
+        const uint8_t* const Bytes = Bytes_Peek(Count);
+        if (Bytes)
+            Span_Offset += Count;
+        return Bytes;
+    }
+    template<class Integer, size_t Count>
+    static Integer Integer_BE(const uint8_t* Bytes)
+    {
+        uint64_t Value = 0;
+        for (size_t Pos = 0; Bytes && Pos < Count; Pos++)
+            Value = Value << 8 | Bytes[Pos];
+        return static_cast<Integer>(Value);
+    }
+    template<class Integer, size_t Count>
+    static Integer Integer_LE(const uint8_t* Bytes)
+    {
+        uint64_t Value = 0;
+        for (size_t Pos = Bytes ? Count : 0; Pos > 0; Pos--)
+            Value = Value << 8 | Bytes[Pos - 1];
+        return static_cast<Integer>(Value);
+    }
     std::pair<uint64_t, size_t> Ebml_Number_Read();
     void Bits_Unbind();
+    void Bits_Consume();
     bool Bits_Need(size_t Count);
     size_t Golomb_Zeros_Count();
     uint64_t Golomb_Code_Read();
@@ -436,6 +471,7 @@ private:
     std::vector<uint8_t> Pending_Data; ///< bytes kept from earlier feeds
     uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over
     uint64_t Error_Budget = 0;
+    bool Checkpoints_Wanted = false; ///< with a parse speed below 1
     bool Header_Pending = true;
     uint64_t Jumped_From = 0; ///< the furthest place that the parser jumped from ...
     size_t Jumps_Back = 0;    ///< ... and the jumps back since it came there

@@ -19,10 +19,8 @@ void File__Analyze::Bits_Unbind()
         Bits->Buffer_Bind(nullptr, 0);
 }
 
-void File__Analyze::Bits_Detach()
+void File__Analyze::Bits_Consume()
 {
-    if (!Bits_Bound)
-        return; // as for most elements
     Bits->Byte_Boundary_Align();
     Span_Offset += std::min(Bits->Bytes_Consumed(), Span_Left());
     Bits_Unbind();

@@ -5,117 +5,24 @@
 
 namespace
 {
-uint64_t Big_Endian(const uint8_t* Bytes, size_t Count)
-{
-    uint64_t Value = 0;
-    for (size_t Pos = 0; Bytes && Pos < Count; Pos++)
-        Value = Value << 8 | Bytes[Pos];
-    return Value;
-}
-
-uint64_t Little_Endian(const uint8_t* Bytes, size_t Count)
-{
-    uint64_t Value = 0;
-    for (size_t Pos = Bytes ? Count : 0; Pos > 0; Pos--)
-        Value = Value << 8 | Bytes[Pos - 1];
-    return Value;
-}
-
 const char* Chars(const uint8_t* Bytes)
 {
     return reinterpret_cast<const char*>(Bytes);
 }
 }
 
-/// The next bytes, or null when the element has fewer.
-const uint8_t* File__Analyze::Bytes_Peek(size_t Count)
-{
-    if (Count <= Span_Left())
-        return Buffer_Data + Buffer_Cursor + Span_Offset;
-    Span_Data_Short();
-    return nullptr;
-}
-
-const uint8_t* File__Analyze::Bytes_Take(size_t Count)
-{
-    const uint8_t* Bytes = Bytes_Peek(Count);
-    if (Bytes)
-        Span_Offset += Count;
-    return Bytes;
-}
-
 // ---- Numbers
-
-uint8_t File__Analyze::Buffer_Read_Int8()
-{
-    return static_cast<uint8_t>(Big_Endian(Bytes_Take(1), 1));
-}
-
-uint16_t File__Analyze::Buffer_Read_Int16BE()
-{
-    return static_cast<uint16_t>(Big_Endian(Bytes_Take(2), 2));
-}
-
-uint32_t File__Analyze::Buffer_Read_Int24BE()
-{
-    return static_cast<uint32_t>(Big_Endian(Bytes_Take(3), 3));
-}
-
-uint32_t File__Analyze::Buffer_Read_Int32BE()
-{
-    return static_cast<uint32_t>(Big_Endian(Bytes_Take(4), 4));
-}
-
-uint64_t File__Analyze::Buffer_Read_Int40BE()
-{
-    return Big_Endian(Bytes_Take(5), 5);
-}
-
-uint64_t File__Analyze::Buffer_Read_Int48BE()
-{
-    return Big_Endian(Bytes_Take(6), 6);
-}
-
-uint64_t File__Analyze::Buffer_Read_Int56BE()
-{
-    return Big_Endian(Bytes_Take(7), 7);
-}
-
-uint64_t File__Analyze::Buffer_Read_Int64BE()
-{
-    return Big_Endian(Bytes_Take(8), 8);
-}
 
 UInt128 File__Analyze::Buffer_Read_Int128BE()
 {
     const uint8_t* Bytes = Bytes_Take(16);
-    return Bytes ? UInt128{Big_Endian(Bytes, 8), Big_Endian(Bytes + 8, 8)} : UInt128{};
-}
-
-uint16_t File__Analyze::Buffer_Read_Int16LE()
-{
-    return static_cast<uint16_t>(Little_Endian(Bytes_Take(2), 2));
-}
-
-uint32_t File__Analyze::Buffer_Read_Int24LE()
-{
-    return static_cast<uint32_t>(Little_Endian(Bytes_Take(3), 3));
-}
-
-uint32_t File__Analyze::Buffer_Read_Int32LE()
-{
-    return static_cast<uint32_t>(Little_Endian(Bytes_Take(4), 4));
-}
-
-uint64_t File__Analyze::Buffer_Read_Int64LE()
-{
-    return Little_Endian(Bytes_Take(8), 8);
+    return Bytes ? UInt128{Integer_BE<uint64_t, 8>(Bytes), Integer_BE<uint64_t, 8>(Bytes + 8)} : UInt128{};
 }
 
 UInt128 File__Analyze::Buffer_Read_Guid()
 {
     const uint8_t* Bytes = Bytes_Take(16);
-    return Bytes ? UInt128{Little_Endian(Bytes, 8), Big_Endian(Bytes + 8, 8)} : UInt128{};
+    return Bytes ? UInt128{Integer_LE<uint64_t, 8>(Bytes), Integer_BE<uint64_t, 8>(Bytes + 8)} : UInt128{};
 }
 
 float File__Analyze::Buffer_Read_F32BE()
@@ -134,46 +41,6 @@ double File__Analyze::Buffer_Read_F80BE()
 {
     const uint8_t* Bytes = Bytes_Take(10);
     return Bytes ? Float80BE_From_Bytes(Bytes) : 0;
-}
-
-uint8_t File__Analyze::Buffer_Peek_Int8()
-{
-    return static_cast<uint8_t>(Big_Endian(Bytes_Peek(1), 1));
-}
-
-uint16_t File__Analyze::Buffer_Peek_Int16BE()
-{
-    return static_cast<uint16_t>(Big_Endian(Bytes_Peek(2), 2));
-}
-
-uint32_t File__Analyze::Buffer_Peek_Int24BE()
-{
-    return static_cast<uint32_t>(Big_Endian(Bytes_Peek(3), 3));
-}
-
-uint32_t File__Analyze::Buffer_Peek_Int32BE()
-{
-    return static_cast<uint32_t>(Big_Endian(Bytes_Peek(4), 4));
-}
-
-uint64_t File__Analyze::Buffer_Peek_Int40BE()
-{
-    return Big_Endian(Bytes_Peek(5), 5);
-}
-
-uint64_t File__Analyze::Buffer_Peek_Int48BE()
-{
-    return Big_Endian(Bytes_Peek(6), 6);
-}
-
-uint64_t File__Analyze::Buffer_Peek_Int56BE()
-{
-    return Big_Endian(Bytes_Peek(7), 7);
-}
-
-uint64_t File__Analyze::Buffer_Peek_Int64BE()
-{
-    return Big_Endian(Bytes_Peek(8), 8);
 }
 
 /// Sizes coded like those of EBML (RFC 8794): the first 1 bit of the first byte tells the length.
@@ -209,7 +76,10 @@ std::pair<uint64_t, size_t> File__Analyze::Ebml_Number_Read()
     const uint8_t* Bytes = Bytes_Take(Length);
     if (!Bytes)
         return {};
-    return {Big_Endian(Bytes, Length) & ((uint64_t{1} << 7 * Length) - 1), Length};
+    uint64_t Value = 0;
+    for (size_t Pos = 0; Pos < Length; Pos++)
+        Value = Value << 8 | Bytes[Pos];
+    return {Value & ((uint64_t{1} << 7 * Length) - 1), Length};
 }
 
 // ---- Texts and bytes

@@ -88,7 +88,10 @@ bool File__Analyze::Span_Header_Phase()
     }
 
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
-    auto& Parent = Span_Stack[Span_Level];
+    const size_t Parent_Level = Span_Level;
+    if (Span_Stack.size() < Parent_Level + 3)
+        Span_Stack.resize(Parent_Level + 3);
+    auto& Parent = Span_Stack[Parent_Level];
     const uint64_t Left = Parent.End > Position ? Parent.End - Position : 0;
     Span_Offset = 0;
     Span_Size = std::min<uint64_t>(Left, Buffer_Length - Buffer_Cursor);
@@ -97,10 +100,18 @@ bool File__Analyze::Span_Header_Phase()
     if (!Span_Size)
         return false;
 
-    const size_t Parent_Level = Span_Level;
-    Span_Open_Inherit();
+    // The header has a level of its own, so that its errors are told from those of the data.
+    while (Span_Level < Parent_Level + 2)
+    {
+        auto& Level = Span_Stack[++Span_Level];
+        Level.Code = 0;
+        Level.Begin = Position;
+        Level.End = Parent.End;
+        Level.Wait_More = Level.Broken = false;
+        Level.Complete = Parent.Complete;
+    }
+    Span_Header_Size = 0;
     Marked_Broken = false;
-    Span_Open(); // a header of its own, so that its errors are told from those of the data
     Span_Header_Read();
     Bits_Detach();
     if (Parse_Stopped())

@@ -146,7 +146,7 @@ File_Riff::~File_Riff() = default;
 
 void File_Riff::Span_Header_Read()
 {
-    if (Header_Is_Special() || Movi_Chunk_Seek())
+    if (Header_Is_Special() || (Movi_Is_Parent() && Movi_Chunk_Seek()))
         return;
 
     auto Code = Buffer_Read_Int32BE();
@@ -260,12 +260,6 @@ void File_Riff::Header_Set(uint32_t Code, uint64_t Header_Size, uint64_t Size, u
     Span_Length_Set(Is_Endless ? Unknown : Header_Size + Size + Padding);
     Payload_Size = Size;
     Payload_End = std::min(Is_Endless ? Unknown : Begin + Size, Span_End_At(Span_Level - 1));
-}
-
-uint64_t File_Riff::Payload_Left() const
-{
-    const uint64_t Position = Span_Position();
-    return Payload_End > Position ? Payload_End - Position : 0;
 }
 
 void File_Riff::Span_Data_Read()

@@ -71,7 +71,11 @@ private:
     void Header_Form_Read(uint32_t& Code, uint64_t& Size);
     void Header_Set(uint32_t Code, uint64_t Header_Size, uint64_t Size, uint64_t Padding);
     /// Of the current chunk: from the next byte to read to the end, without padding.
-    uint64_t Payload_Left() const;
+    uint64_t Payload_Left() const
+    {
+        const uint64_t Position = Span_Position();
+        return Payload_End > Position ? Payload_End - Position : 0;
+    }
     void Form_Read();
 
     bool Big_Endian = false;
@@ -114,7 +118,11 @@ private:
     void Movi_Text_Header_Skip();
     void Movi_Need_Check(Riff_Stream_Record& Stream);
     void Movi_Navigate();
-    bool Movi_Is_Parent() const; ///< of the chunk whose header is being read
+    bool Movi_Is_Parent() const ///< of the chunk whose header is being read
+    {
+        const auto Code = Span_Code_At(Span_Level - 2);
+        return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
+    }
     bool Movi_Chunk_Seek();
     bool Movi_Chunk_Begins(size_t Offset);
     Riff_Stream_Record* Stream_Find(uint64_t Code);

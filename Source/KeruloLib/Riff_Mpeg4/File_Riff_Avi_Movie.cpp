@@ -158,17 +158,9 @@ bool File_Riff::Movi_Chunk_Begins(size_t Offset)
     return Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List && !Is_Dv(*Stream));
 }
 
-bool File_Riff::Movi_Is_Parent() const
-{
-    const auto Code = Span_Code_At(Span_Level - 2);
-    return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
-}
-
 /// Passes over what stands between the chunks of the movie data: padding, which some writers leave out, and damage.
 bool File_Riff::Movi_Chunk_Seek()
 {
-    if (!Movi_Is_Parent())
-        return false;
     if (Span_Left() < List_Header_Size && !Span_Is_Complete())
     {
         Span_Wait_More();
