@@ -4,6 +4,8 @@
 #include "KeruloLib/Dv/DvDif_Records.h"
 #include "KeruloLib/Framework/File__Analyze.h"
 
+#include <deque>
+
 class File_Eia608;
 
 /// Samples of a track whose duration differs from the track's usual one.
@@ -253,7 +255,7 @@ private:
     bool Arb_Nonzero_Seen = false;
     DvDif_Range_Edge Texts_Current; ///< the latest texts of the stream, and those before them
     DvDif_Range_Edge Texts_Previous;
-    std::vector<DvDif_Range> Ranges;
+    std::deque<DvDif_Range> Ranges;
 
     // ---- Totals (File_DvDif_Statistics.cpp)
 

@@ -389,9 +389,11 @@ Text_String File_DvDif::Audio_Errors_Check()
         return Comment;
     for (size_t Channel = 0; Channel < Audio_Channels_Max; Channel++)
     {
+        if (!Audio_Channel_Valid[Channel])
+            continue;
         const Sequence_Counts Counts = Audio_Errors_Of(Channel);
         const uint64_t Sum = Sum_Of(Counts);
-        if (!Sum || !Audio_Channel_Valid[Channel])
+        if (!Sum)
             continue;
         for (size_t Sequence = 0; Sequence < Counts.size(); Sequence++)
             Audio_Error_Totals[Channel][Sequence] += Counts[Sequence];

@@ -3,6 +3,8 @@
 #include "KeruloLib/Framework/File__Base.h"
 #include "TobalLib/BitStream.h"
 
+#include <bit>
+#include <cstring>
 #include <set>
 #include <span>
 
@@ -386,21 +388,27 @@ private:
             Span_Offset += Count;
         return Bytes;
     }
+    /// A number of so many bytes; 0 without them.
+    template<std::endian Order, size_t Count>
+    static uint64_t Integer_At(const uint8_t* Bytes)
+    {
+        if (!Bytes)
+            return 0;
+        uint64_t Value = 0;
+        std::memcpy(&Value, Bytes, Count);
+        if constexpr (Order != std::endian::native)
+            Value = __builtin_bswap64(Value);
+        return Order == std::endian::big ? Value >> (64 - Count * 8) : Value;
+    }
     template<class Integer, size_t Count>
     static Integer Integer_BE(const uint8_t* Bytes)
     {
-        uint64_t Value = 0;
-        for (size_t Pos = 0; Bytes && Pos < Count; Pos++)
-            Value = Value << 8 | Bytes[Pos];
-        return static_cast<Integer>(Value);
+        return static_cast<Integer>(Integer_At<std::endian::big, Count>(Bytes));
     }
     template<class Integer, size_t Count>
     static Integer Integer_LE(const uint8_t* Bytes)
     {
-        uint64_t Value = 0;
-        for (size_t Pos = Bytes ? Count : 0; Pos > 0; Pos--)
-            Value = Value << 8 | Bytes[Pos - 1];
-        return static_cast<Integer>(Value);
+        return static_cast<Integer>(Integer_At<std::endian::little, Count>(Bytes));
     }
     std::pair<uint64_t, size_t> Ebml_Number_Read();
     void Bits_Unbind();

@@ -101,15 +101,9 @@ bool File__Analyze::Span_Header_Phase()
         return false;
 
     // The header has a level of its own, so that its errors are told from those of the data.
-    while (Span_Level < Parent_Level + 2)
-    {
-        auto& Level = Span_Stack[++Span_Level];
-        Level.Code = 0;
-        Level.Begin = Position;
-        Level.End = Parent.End;
-        Level.Wait_More = Level.Broken = false;
-        Level.Complete = Parent.Complete;
-    }
+    const Span_Entry Opened = {.Begin = Position, .End = Parent.End, .Complete = Parent.Complete};
+    Span_Stack[++Span_Level] = Opened;
+    Span_Stack[++Span_Level] = Opened;
     Span_Header_Size = 0;
     Marked_Broken = false;
     Span_Header_Read();

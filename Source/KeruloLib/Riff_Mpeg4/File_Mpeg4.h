@@ -121,7 +121,7 @@ private:
     void Media_Duration_Set(const Value_Runs& Durations);
     void Sample_Durations_Describe(const Value_Runs& Durations);
 
-    uint32_t Table_Entries_Left = 16000000; ///< of all tables together: more than a day has
+    uint64_t Table_Entries_Read = 0; ///< of all tables together
 
     // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
 
@@ -167,6 +167,8 @@ private:
     void Picture_Size_Set(uint16_t Width, uint16_t Height);
     void Video_Parser_Set(const Text_String& Code);
     bool Atoms_Follow() const;
+
+    uint32_t Sample_Entries_Left = 10000; ///< of all tracks together
 
     // ---- Codec configurations within them (File_Mpeg4_Codec_Configurations.cpp)
 

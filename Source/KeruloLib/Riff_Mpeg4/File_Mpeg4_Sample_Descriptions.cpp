@@ -23,8 +23,9 @@ std::u16string_view Yes_No(bool Value)
 void File_Mpeg4::Sample_Entry_Read()
 {
     // Read once: what follows the fields depends on all of it.
-    if (!Span_Whole_Or_Wait())
+    if (!Sample_Entries_Left || !Span_Whole_Or_Wait())
         return Span_Skip();
+    Sample_Entries_Left--;
     Buffer_Skip_Bytes(8); // reserved, data reference
     if (Kind_Current == Stream_Kind::Video)
         Sample_Entry_Video();

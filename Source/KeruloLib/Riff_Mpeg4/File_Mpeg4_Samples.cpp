@@ -28,9 +28,11 @@ uint32_t File_Mpeg4::Table_Count_Read(size_t Entry_Size)
 
 uint32_t File_Mpeg4::Table_Entries_Take(uint64_t Count)
 {
-    const auto Taken = static_cast<uint32_t>(std::min<uint64_t>(Count, Table_Entries_Left));
-    Table_Entries_Left -= Taken;
-    return Taken;
+    // DV has four entries at most for a frame, which is 120,000 bytes or more; half a day of it reaches the maximum.
+    const auto Limit = std::clamp<uint64_t>(Media_Size() / 64, 1000000, 5000000);
+    const auto Taken = std::min(Count, Limit - std::min(Limit, Table_Entries_Read));
+    Table_Entries_Read += Taken;
+    return static_cast<uint32_t>(Taken);
 }
 
 void File_Mpeg4::Chunk_Offsets_Read()

@@ -103,11 +103,11 @@ Text_String File_Mpeg4::Text_3gpp_Read(size_t Size)
 
 void File_Mpeg4::User_Data_Text_Read()
 {
-    if (!Span_Left())
+    if (!Span_Left() || !Tag_Is_Wanted())
         return;
     const auto Code = static_cast<uint32_t>(Span_Code);
     const auto Name = User_Field_Name(Code);
-    if (Name.empty() || !Tag_Is_Wanted() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
+    if (Name.empty() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
         return;
 
     const auto* Known = Code_Name_Find(Code);
@@ -159,6 +159,8 @@ void File_Mpeg4::Chapter_List_Read()
     constexpr uint64_t Units_Per_Ms = 10000;
 
     const auto Pos = Stream_Create(Stream_Kind::Menu);
+    if (Pos == Stream_None)
+        return;
     const auto Edge_Set = [&](Field_Ref Field) {
         Stream_Field_Set(Pos, Field, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
     };
@@ -181,7 +183,7 @@ void File_Mpeg4::Classification_Read()
     const auto Entity = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(4); // table, language
     const auto Text = Text_3gpp_Read(Span_Left());
-    if (!Span_Is_Healthy())
+    if (!Span_Is_Healthy() || !Tag_Is_Wanted())
         return;
     General_Field_Set(u"Classification", Text_String::FourCC_Make(Entity));
     General_Field_Set(u"Classification_Reason", Text);
@@ -193,7 +195,7 @@ void File_Mpeg4::Rating_Read()
     const auto Criteria = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(2); // language
     const auto Text = Text_3gpp_Read(Span_Left());
-    if (!Span_Is_Healthy())
+    if (!Span_Is_Healthy() || !Tag_Is_Wanted())
         return;
     Stream_Field_Set(General_LawRating, Text_String::FourCC_Make(Criteria));
     Stream_Field_Set(General_LawRating_Reason, Text);
@@ -202,7 +204,7 @@ void File_Mpeg4::Rating_Read()
 void File_Mpeg4::Keywords_Read()
 {
     Buffer_Skip_Bytes(6); // version, flags, language
-    for (auto Count = Buffer_Read_Int8(); Count && Span_Left(); Count--)
+    for (auto Count = Buffer_Read_Int8(); Count && Span_Left() && Tag_Is_Wanted(); Count--)
     {
         const auto Keyword = Text_3gpp_Read(Buffer_Read_Int8());
         if (Span_Is_Healthy() && !Keyword.empty())

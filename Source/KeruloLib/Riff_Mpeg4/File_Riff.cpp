@@ -6,7 +6,6 @@ namespace
 {
 constexpr uint64_t Pending_Maximum = 32 * 1024 * 1024; ///< indexes and pictures in tags are this large
 constexpr uint32_t Size_Unwritten = 0xFFFFFFFF;
-constexpr size_t Header_Minimum = 8;
 constexpr uint64_t Trailer_Maximum = 65536;
 
 constexpr uint32_t Code_Of(const char (&Text)[5])
@@ -146,8 +145,10 @@ File_Riff::~File_Riff() = default;
 
 void File_Riff::Span_Header_Read()
 {
-    if (Header_Is_Special() || (Movi_Is_Parent() && Movi_Chunk_Seek()))
+    if (Header_Is_Special())
         return;
+    if (Movi_Is_Parent())
+        return Movi_Header_Read();
 
     auto Code = Buffer_Read_Int32BE();
     if (Code == Code_Of("SMV0"))
@@ -164,7 +165,7 @@ void File_Riff::Span_Header_Read()
     if (Size == Size_Unwritten || !Code)
         Size = Code == Code_Of("data") ? Ds64_Data_Size : Unknown;
     Header_Form_Read(Code, Size);
-    Header_Set(Code, Header_Minimum, Size, Movi_Is_Parent() ? 0 : Size & 1);
+    Header_Set(Code, Header_Minimum, Size, Size & 1);
 }
 
 /// What stands in the file without a header of its own.

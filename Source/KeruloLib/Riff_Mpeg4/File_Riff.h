@@ -66,6 +66,13 @@ private:
 
     // ---- Chunk headers and forms (File_Riff.cpp)
 
+    struct Chunk_Header
+    {
+        uint32_t Code = 0;
+        uint32_t Size = 0;
+    };
+    static constexpr size_t Header_Minimum = sizeof(Chunk_Header);
+
     bool Header_Is_Special();
     void Header_Wave64_Read(uint32_t Code);
     void Header_Form_Read(uint32_t& Code, uint64_t& Size);
@@ -123,8 +130,8 @@ private:
         const auto Code = Span_Code_At(Span_Level - 2);
         return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
     }
-    bool Movi_Chunk_Seek();
-    bool Movi_Chunk_Begins(size_t Offset);
+    void Movi_Header_Read();
+    Chunk_Header Movi_Chunk_At(size_t Offset);
     Riff_Stream_Record* Stream_Find(uint64_t Code);
     void Idx1_Read();
     void Indx_Read();

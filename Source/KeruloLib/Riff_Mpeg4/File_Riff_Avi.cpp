@@ -267,6 +267,6 @@ void File_Riff::Stream_Format_Text()
 void File_Riff::Stream_Name_Read()
 {
     const auto& Stream = Stream_Current();
-    if (Stream.Kind != Stream_Kind::None)
+    if (Stream.Kind != Stream_Kind::None && Tag_Is_Wanted())
         Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Title", Buffer_Read_Text_Local(Span_Left()));
 }

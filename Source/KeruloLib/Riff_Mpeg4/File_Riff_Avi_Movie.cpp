@@ -57,7 +57,7 @@ void File_Riff::Movi_Chunk_Read()
     Payload_End = Span_Position() + std::min(Payload_Size, Input_Size - Span_Position());
     Stream->Packet_Count++;
     Stream->Packet_Size += Payload_Left();
-    if (!Payload_Left())
+    if (!Payload_Left() || (Payload_Left() < File_DvDif::Block_Size && Is_Dv(*Stream)))
         return; // a dropped frame
     if (!Stream->Searching_Payload)
     {
@@ -133,49 +133,63 @@ void File_Riff::Movi_Navigate()
 
 // ---- After damage
 
-/// Whether a chunk of the movie data may begin there. Chance must not make one of other data.
-bool File_Riff::Movi_Chunk_Begins(size_t Offset)
+/// The header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other data.
+File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
 {
     Span_Offset = Offset;
-    const auto Code = Buffer_Read_Int32BE();
-    const auto Size = Buffer_Read_Int32LE();
-    const bool Is_Rec_List =
-        Code == Element_Code("LIST").Value && Span_Left() >= 4 && Buffer_Read_Int32BE() == Element_Code("rec ").Value;
-    Span_Offset = 0;
+    Chunk_Header Chunk = {.Code = Buffer_Read_Int32BE(), .Size = Buffer_Read_Int32LE()};
+    const bool Is_List = Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4;
+    if (Is_List)
+        Chunk.Code = Buffer_Read_Int32BE();
 
-    const uint64_t List_End = Span_End_At(Span_Level - 2);
-    const bool Is_Within_List = Size <= List_End - std::min(List_End, Span_Position() + Offset);
-    if (Is_Rec_List || Code == Element_Code("JUNK").Value || Code == Element_Code("idx1").Value)
-        return Is_Within_List;
-    if (Code_Is_Index(Code) && Stream_Find(Code << 16))
-        return Is_Within_List;
-
+    const auto Is_Within_List = [&] {
+        const uint64_t List_End = Span_End_At(Span_Level - 2);
+        const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset;
+        return Chunk.Size <= List_End - std::min(List_End, Begin);
+    };
     const auto Is_Letter = [](uint32_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
-    const auto* const Stream = Stream_Find(Code);
-    if (!Stream || !Is_Letter(Code >> 8 & 0xFF) || !Is_Letter(Code & 0xFF))
-        return false;
-    // Larger ones are only believed where the chunk before ends, with its padding or without.
-    return Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List && !Is_Dv(*Stream));
+    bool Is_Believable = false;
+    if (Is_List)
+        Is_Believable = Chunk.Code == Element_Code("rec ").Value && Is_Within_List();
+    else if (Chunk.Code == Element_Code("JUNK").Value || Chunk.Code == Element_Code("idx1").Value ||
+             (Code_Is_Index(Chunk.Code) && Stream_Find(Chunk.Code << 16)))
+        Is_Believable = Is_Within_List();
+    else if (const auto* const Stream = Stream_Find(Chunk.Code))
+        // Larger ones are only believed where the chunk before ends, with its padding or without.
+        Is_Believable = Is_Letter(Chunk.Code >> 8 & 0xFF) && Is_Letter(Chunk.Code & 0xFF) &&
+                        (Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Is_Dv(*Stream)));
+    return Is_Believable ? Chunk : Chunk_Header();
 }
 
-/// Passes over what stands between the chunks of the movie data: padding, which some writers leave out, and damage.
-bool File_Riff::Movi_Chunk_Seek()
+/// Chunks are padded to an even size, but some writers forget it. What is passed over after damage has the code 0.
+void File_Riff::Movi_Header_Read()
 {
     if (Span_Left() < List_Header_Size && !Span_Is_Complete())
     {
         Span_Wait_More();
-        return true;
+        return;
     }
 
     const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
-    const size_t End = Span_Left() - (Span_Is_Complete() ? 0 : List_Header_Size - 1);
+    const size_t Left = Span_Left();
+    const size_t End = Left - (Span_Is_Complete() ? 0 : List_Header_Size - 1);
+    Chunk_Header Chunk;
     size_t Offset = 0;
-    while (Offset < End && (!Bytes[Offset] || Span_Left() - Offset < 8 || !Movi_Chunk_Begins(Offset)))
+    while (Offset < End)
+    {
+        if (Bytes[Offset] >= '0' && Left - Offset >= Header_Minimum)
+            Chunk = Movi_Chunk_At(Offset);
+        if (Chunk.Code)
+            break;
         Offset++;
-    if (!Offset)
-        return false;
+    }
+    if (Chunk.Code && Offset <= 1)
+    {
+        Header_Set(Chunk.Code, Offset + Header_Minimum, Chunk.Size, 0);
+        return;
+    }
+    Span_Offset = 0;
     Header_Set(0, 0, Offset, 0);
-    return true;
 }
 
 // ---- Indexes

@@ -74,7 +74,7 @@ void File_Riff::Aiff_Text_Read()
         {"NAME", General_Title},
     };
     for (const auto& [Code, Field] : Tags)
-        if (Span_Code == Code.Value)
+        if (Span_Code == Code.Value && Tag_Is_Wanted())
             Stream_Field_Set(Field, Buffer_Read_Text_Local(Span_Left()));
 }
 

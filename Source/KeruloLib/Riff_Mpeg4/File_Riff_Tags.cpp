@@ -96,10 +96,10 @@ void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& V
 
 void File_Riff::Info_Tag_Read()
 {
-    if (!Span_Left())
+    if (!Span_Left() || !Tag_Is_Wanted())
         return;
     auto Text = Buffer_Peek_Text_Local(Span_Left());
-    if (Text.empty() || !Tag_Is_Wanted())
+    if (Text.empty())
         return;
 
     // IAS1 to IAS9: the languages of the first nine audio streams.
@@ -158,6 +158,8 @@ void File_Riff::Gmet_Read()
         {u"url", General_Title_Url},
         {u"docid", General_UniqueID},
     };
+    if (!Tag_Is_Wanted())
+        return;
     Text_Table Lines;
     Lines.Delimiter_Set(0, u"\n");
     Lines.Delimiter_Set(1, u":");
