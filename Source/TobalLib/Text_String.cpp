@@ -277,17 +277,18 @@ std::string Text_String::Utf8_Encode() const
 std::string Text_String::Local_Encode() const
 {
     std::string Result;
+    Result.reserve(size());
     for (const auto Unit : *this)
     {
         if (Unit == 0)
             break;
-        const auto* const Found = std::find(std::begin(Local_Units), std::end(Local_Units), Unit);
-        if (Found != std::end(Local_Units))
-            Result += static_cast<char>(0x80 + (Found - Local_Units));
-        else if (Unit < 0x80 || (Unit >= 0xA0 && Unit < 0x100))
+        if (Unit < 0x80 || (Unit >= 0xA0 && Unit < 0x100))
+        {
             Result += static_cast<char>(Unit);
-        else
-            Result += '?';
+            continue;
+        }
+        const auto* const Found = std::find(std::begin(Local_Units), std::end(Local_Units), Unit);
+        Result += static_cast<char>(Found != std::end(Local_Units) ? 0x80 + (Found - Local_Units) : '?');
     }
     return Result;
 }

@@ -184,7 +184,12 @@ bool File_Mpeg4::Movie_Seek()
     const size_t End = Left.size() - Needed + 1;
     size_t Begin = 0;
     while (Begin < End && !Is_Movie(Begin))
-        Begin = Left.find("moov", Begin + 5) - 4;
+    {
+        // Many times faster than string_view::find where atoms like "mdat" follow one another.
+        const auto Rest = Left.substr(Begin + 5);
+        const auto* const Found = static_cast<const char*>(memmem(Rest.data(), Rest.size(), "moov", 4));
+        Begin = Found ? static_cast<size_t>(Found - Left.data()) - 4 : End;
+    }
     if (Begin)
         Span_Length_Set(std::min(Begin, End));
     return !Begin;
