@@ -169,32 +169,32 @@ protected:
         return Span_Offset < End ? End - Span_Offset : 0;
     }
 
-    uint8_t Buffer_Read_Int8() { return Integer_BE<uint8_t, 1>(Bytes_Take(1)); }
-    uint16_t Buffer_Read_Int16BE() { return Integer_BE<uint16_t, 2>(Bytes_Take(2)); }
-    uint32_t Buffer_Read_Int24BE() { return Integer_BE<uint32_t, 3>(Bytes_Take(3)); }
-    uint32_t Buffer_Read_Int32BE() { return Integer_BE<uint32_t, 4>(Bytes_Take(4)); }
-    uint64_t Buffer_Read_Int40BE() { return Integer_BE<uint64_t, 5>(Bytes_Take(5)); }
-    uint64_t Buffer_Read_Int48BE() { return Integer_BE<uint64_t, 6>(Bytes_Take(6)); }
-    uint64_t Buffer_Read_Int56BE() { return Integer_BE<uint64_t, 7>(Bytes_Take(7)); }
-    uint64_t Buffer_Read_Int64BE() { return Integer_BE<uint64_t, 8>(Bytes_Take(8)); }
+    uint8_t Buffer_Read_Int8() { return Integer_BE<1>(Bytes_Take(1)); }
+    uint16_t Buffer_Read_Int16BE() { return Integer_BE<2>(Bytes_Take(2)); }
+    uint32_t Buffer_Read_Int24BE() { return Integer_BE<3>(Bytes_Take(3)); }
+    uint32_t Buffer_Read_Int32BE() { return Integer_BE<4>(Bytes_Take(4)); }
+    uint64_t Buffer_Read_Int40BE() { return Integer_BE<5>(Bytes_Take(5)); }
+    uint64_t Buffer_Read_Int48BE() { return Integer_BE<6>(Bytes_Take(6)); }
+    uint64_t Buffer_Read_Int56BE() { return Integer_BE<7>(Bytes_Take(7)); }
+    uint64_t Buffer_Read_Int64BE() { return Integer_BE<8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Int128BE();
-    uint16_t Buffer_Read_Int16LE() { return Integer_LE<uint16_t, 2>(Bytes_Take(2)); }
-    uint32_t Buffer_Read_Int24LE() { return Integer_LE<uint32_t, 3>(Bytes_Take(3)); }
-    uint32_t Buffer_Read_Int32LE() { return Integer_LE<uint32_t, 4>(Bytes_Take(4)); }
-    uint64_t Buffer_Read_Int64LE() { return Integer_LE<uint64_t, 8>(Bytes_Take(8)); }
+    uint16_t Buffer_Read_Int16LE() { return Integer_LE<2>(Bytes_Take(2)); }
+    uint32_t Buffer_Read_Int24LE() { return Integer_LE<3>(Bytes_Take(3)); }
+    uint32_t Buffer_Read_Int32LE() { return Integer_LE<4>(Bytes_Take(4)); }
+    uint64_t Buffer_Read_Int64LE() { return Integer_LE<8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Guid(); ///< high half little-endian, low half big-endian
     float Buffer_Read_F32BE();
     double Buffer_Read_F64BE();
     double Buffer_Read_F80BE();
 
-    uint8_t Buffer_Peek_Int8() { return Integer_BE<uint8_t, 1>(Bytes_Peek(1)); }
-    uint16_t Buffer_Peek_Int16BE() { return Integer_BE<uint16_t, 2>(Bytes_Peek(2)); }
-    uint32_t Buffer_Peek_Int24BE() { return Integer_BE<uint32_t, 3>(Bytes_Peek(3)); }
-    uint32_t Buffer_Peek_Int32BE() { return Integer_BE<uint32_t, 4>(Bytes_Peek(4)); }
-    uint64_t Buffer_Peek_Int40BE() { return Integer_BE<uint64_t, 5>(Bytes_Peek(5)); }
-    uint64_t Buffer_Peek_Int48BE() { return Integer_BE<uint64_t, 6>(Bytes_Peek(6)); }
-    uint64_t Buffer_Peek_Int56BE() { return Integer_BE<uint64_t, 7>(Bytes_Peek(7)); }
-    uint64_t Buffer_Peek_Int64BE() { return Integer_BE<uint64_t, 8>(Bytes_Peek(8)); }
+    uint8_t Buffer_Peek_Int8() { return Integer_BE<1>(Bytes_Peek(1)); }
+    uint16_t Buffer_Peek_Int16BE() { return Integer_BE<2>(Bytes_Peek(2)); }
+    uint32_t Buffer_Peek_Int24BE() { return Integer_BE<3>(Bytes_Peek(3)); }
+    uint32_t Buffer_Peek_Int32BE() { return Integer_BE<4>(Bytes_Peek(4)); }
+    uint64_t Buffer_Peek_Int40BE() { return Integer_BE<5>(Bytes_Peek(5)); }
+    uint64_t Buffer_Peek_Int48BE() { return Integer_BE<6>(Bytes_Peek(6)); }
+    uint64_t Buffer_Peek_Int56BE() { return Integer_BE<7>(Bytes_Peek(7)); }
+    uint64_t Buffer_Peek_Int64BE() { return Integer_BE<8>(Bytes_Peek(8)); }
 
     Text_String Buffer_Read_Text_Utf8(size_t Size);
     Text_String Buffer_Read_Text_Local(size_t Size); ///< Windows-1252
@@ -400,15 +400,15 @@ private:
             Value = __builtin_bswap64(Value);
         return Order == std::endian::big ? Value >> (64 - Count * 8) : Value;
     }
-    template<class Integer, size_t Count>
-    static Integer Integer_BE(const uint8_t* Bytes)
+    template<size_t Count>
+    static uint64_t Integer_BE(const uint8_t* Bytes)
     {
-        return static_cast<Integer>(Integer_At<std::endian::big, Count>(Bytes));
+        return Integer_At<std::endian::big, Count>(Bytes);
     }
-    template<class Integer, size_t Count>
-    static Integer Integer_LE(const uint8_t* Bytes)
+    template<size_t Count>
+    static uint64_t Integer_LE(const uint8_t* Bytes)
     {
-        return static_cast<Integer>(Integer_At<std::endian::little, Count>(Bytes));
+        return Integer_At<std::endian::little, Count>(Bytes);
     }
     std::pair<uint64_t, size_t> Ebml_Number_Read();
     void Bits_Unbind();

@@ -16,13 +16,13 @@ const char* Chars(const uint8_t* Bytes)
 UInt128 File__Analyze::Buffer_Read_Int128BE()
 {
     const uint8_t* Bytes = Bytes_Take(16);
-    return Bytes ? UInt128{Integer_BE<uint64_t, 8>(Bytes), Integer_BE<uint64_t, 8>(Bytes + 8)} : UInt128{};
+    return Bytes ? UInt128{Integer_BE<8>(Bytes), Integer_BE<8>(Bytes + 8)} : UInt128{};
 }
 
 UInt128 File__Analyze::Buffer_Read_Guid()
 {
     const uint8_t* Bytes = Bytes_Take(16);
-    return Bytes ? UInt128{Integer_LE<uint64_t, 8>(Bytes), Integer_BE<uint64_t, 8>(Bytes + 8)} : UInt128{};
+    return Bytes ? UInt128{Integer_LE<8>(Bytes), Integer_BE<8>(Bytes + 8)} : UInt128{};
 }
 
 float File__Analyze::Buffer_Read_F32BE()

@@ -271,9 +271,8 @@ void File__Analyze::Span_Levels_Leave(uint64_t Position)
 
 void File__Analyze::Span_Code_Set(uint64_t Code)
 {
-    if (!Span_Level)
-        return;
-    Span_Stack[Span_Level - 1].Code = Code;
+    if (Span_Level)
+        Span_Stack[Span_Level - 1].Code = Code;
 }
 
 void File__Analyze::Span_Length_Set(uint64_t Length)

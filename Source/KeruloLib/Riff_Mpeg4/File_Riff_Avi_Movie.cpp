@@ -133,7 +133,8 @@ void File_Riff::Movi_Navigate()
 
 // ---- After damage
 
-/// The header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other data.
+/// Reads the header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other
+/// data.
 File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
 {
     Span_Offset = Offset;
