@@ -14,6 +14,6 @@ int main(int Argument_Count, char* Arguments[])
     for (int Argument = 1; Argument < Argument_Count; Argument++)
         Core.List().Names_Add(Platform::Name_From_Native(Arguments[Argument]));
     while (Core.List().Progress_Read() < KeruloList_Handle::Progress_Done)
-        Sleep_Milliseconds(10);
+        Sleep_Milliseconds(1);
     std::puts(Core.Summary_Text().c_str());
 }

@@ -71,18 +71,9 @@ void Analysis_Core::File_Record_New(size_t File)
 
 void Analysis_Core::Frame_Add(const Event_DvDif_Frame& Event)
 {
-    Frame_Record Record{Event, nullptr};
-    Record.Event.Comment = nullptr;
-    if (Event.Comment)
-    {
-        const size_t Size = std::strlen(Event.Comment) + 1;
-        Record.Comment = std::make_unique<char[]>(Size);
-        std::memcpy(Record.Comment.get(), Event.Comment, Size);
-    }
-
     const std::scoped_lock Scope(Records_Lock);
     if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current])
-        File_Frames_List[File_Current]->push_back(std::move(Record));
+        File_Frames_List[File_Current]->Add(Event);
 }
 
 void Analysis_Core::Records_Clear()

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "Core/File_Frames.h"
 #include "KeruloLib/Driver/KeruloList_Handle.h"
-#include "KeruloLib/Dv/DvDif_Event.h"
 
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -14,16 +13,6 @@ class Xml_Writer;
 
 /// The line that heads the reports: program, version, maker and the maker's web address.
 std::string Header_Line();
-
-/// A frame as the analysis reported it, with a comment text of its own.
-struct Frame_Record
-{
-    Event_DvDif_Frame Event; ///< its comment pointer is not used
-    std::unique_ptr<char[]> Comment;
-};
-
-/// The frames of one file in order; the position is the frame number.
-using File_Frames = std::deque<Frame_Record>;
 
 /// The one object between the window and the library: it owns the list of analyses, receives their frames and writes
 /// every report.

@@ -44,9 +44,8 @@ void Analysis_Core::Frame_Rows_Reserve(std::string& Target, size_t Row_Size)
     const std::scoped_lock Scope(Records_Lock);
     size_t Rows = 0;
     for (const auto& Frames : File_Frames_List)
-        if (Frames)
-            Rows += std::ranges::count_if(
-                *Frames, [Level](const Frame_Record& Record) { return static_cast<int>(Record.Event.Level) <= Level; });
+        for (size_t Frame = 0; Frames && Frame < Frames->Count(); Frame++)
+            Rows += static_cast<int>(Frames->At(Frame).Level) <= Level;
     Target.reserve(Rows * Row_Size);
 }
 

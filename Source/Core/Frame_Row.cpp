@@ -57,9 +57,8 @@ std::string_view Trimmed(std::string_view Text)
 }
 }
 
-void Frame_Row::Fill(const Frame_Record& Record, size_t Frame, double Frame_Rate)
+void Frame_Row::Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate)
 {
-    const Event_DvDif_Frame& Event = Record.Event;
     for (std::string& Text : Cells)
         Text.clear();
 
@@ -77,9 +76,9 @@ void Frame_Row::Fill(const Frame_Record& Record, size_t Frame, double Frame_Rate
     Cells[Column_Start] = Event.RecDateTime.Start ? 'S' : ' ';
     Cells[Column_End] = Event.RecDateTime.End ? 'E' : ' ';
 
-    Has_Comment = Record.Comment != nullptr;
+    Has_Comment = Event.Comment != nullptr;
     if (Has_Comment)
-        Comment_Fill(Record.Comment.get());
+        Comment_Fill(Event.Comment);
 }
 
 void Frame_Row::Timecode_Fill(const Event_DvDif_Frame& Event)

@@ -29,7 +29,7 @@ inline constexpr size_t Error_Digit_Count = 10;
 class Frame_Row
 {
 public:
-    void Fill(const Frame_Record& Record, size_t Frame, double Frame_Rate);
+    void Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate);
 
     /// TAB-separated, without trailing blank cells.
     void Text_Append(std::string& Target) const;

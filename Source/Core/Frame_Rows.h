@@ -17,10 +17,10 @@ void Analysis_Core::Frame_Rows_Use(size_t File, Function Use)
         return;
     const File_Frames& Frames = *File_Frames_List[File];
     Frame_Row Row;
-    for (size_t Frame = 0; Frame < Frames.size(); Frame++)
-        if (static_cast<int>(Frames[Frame].Event.Level) <= Level)
+    for (size_t Frame = 0; Frame < Frames.Count(); Frame++)
+        if (static_cast<int>(Frames.At(Frame).Level) <= Level)
         {
-            Row.Fill(Frames[Frame], Frame, Rate);
+            Row.Fill(Frames.At(Frame), Frame, Rate);
             Use(std::as_const(Row));
         }
 }

@@ -276,19 +276,12 @@ std::string Text_String::Utf8_Encode() const
 
 std::string Text_String::Local_Encode() const
 {
-    std::string Result;
-    Result.reserve(size());
-    for (const auto Unit : *this)
-    {
-        if (Unit == 0)
-            break;
+    std::string Result(std::min(size(), find(u'\0')), '\0');
+    std::transform(begin(), begin() + Result.size(), Result.begin(), [](char16_t Unit) {
         if (Unit < 0x80 || (Unit >= 0xA0 && Unit < 0x100))
-        {
-            Result += static_cast<char>(Unit);
-            continue;
-        }
+            return static_cast<char>(Unit);
         const auto* const Found = std::find(std::begin(Local_Units), std::end(Local_Units), Unit);
-        Result += static_cast<char>(Found != std::end(Local_Units) ? 0x80 + (Found - Local_Units) : '?');
-    }
+        return static_cast<char>(Found != std::end(Local_Units) ? 0x80 + (Found - Local_Units) : '?');
+    });
     return Result;
 }

@@ -1,25 +1,13 @@
 #include "Core/Frame_Row.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 
 namespace
 {
-Frame_Record Record_Make(const Event_DvDif_Frame& Event, const char* Comment = nullptr)
-{
-    Frame_Record Record{Event, nullptr};
-    if (Comment)
-    {
-        Record.Comment = std::make_unique<char[]>(std::strlen(Comment) + 1);
-        std::strcpy(Record.Comment.get(), Comment);
-    }
-    return Record;
-}
-
-std::string Row_Text(const Frame_Record& Record, size_t Frame, double Frame_Rate)
+std::string Row_Text(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate)
 {
     Frame_Row Row;
-    Row.Fill(Record, Frame, Frame_Rate);
+    Row.Fill(Event, Frame, Frame_Rate);
     std::string Text;
     Row.Text_Append(Text);
     return Text;
@@ -28,8 +16,7 @@ std::string Row_Text(const Frame_Record& Record, size_t Frame, double Frame_Rate
 
 TEST(Frame_Row, Absent_Values_Are_Placeholders)
 {
-    EXPECT_EQ(
-        Row_Text(Record_Make({}), 0, 25), "       0\t00:00:00.000\tXX:XX:XX:XX\t \tXXXX-XX-XX XX:XX:XX.XXX\t \tX");
+    EXPECT_EQ(Row_Text({}, 0, 25), "       0\t00:00:00.000\tXX:XX:XX:XX\t \tXXXX-XX-XX XX:XX:XX.XXX\t \tX");
 }
 
 TEST(Frame_Row, Every_Value_Has_Its_Column)
@@ -44,8 +31,7 @@ TEST(Frame_Row, Every_Value_Has_Its_Column)
     Event.RecFramesDate.Frames = 0;
     Event.Arb.Present = 1;
     Event.Arb.Value = 3;
-    EXPECT_EQ(
-        Row_Text(Record_Make(Event), 0, 25), "       0\t00:00:00.000\t10:00:00:00\t \t2009-05-12 14:30:05.000\t \t3");
+    EXPECT_EQ(Row_Text(Event, 0, 25), "       0\t00:00:00.000\t10:00:00:00\t \t2009-05-12 14:30:05.000\t \t3");
 
     Event.Timecode.Drop_Frame = 1;
     Event.Timecode.Seconds = 3723;
@@ -57,12 +43,13 @@ TEST(Frame_Row, Every_Value_Has_Its_Column)
     Event.RecFramesDate.Frames = 12;
     Event.Arb.Value = 11;
     Event.Arb.Not_Consecutive = 1;
-    EXPECT_EQ(Row_Text(Record_Make(Event, "3.70% (      50 \"A\" errors)\t\t\t\t\tlonger\t\t\t\t\t"), 1001, 29.97F),
+    Event.Comment = "3.70% (      50 \"A\" errors)\t\t\t\t\tlonger\t\t\t\t\t";
+    EXPECT_EQ(Row_Text(Event, 1001, 29.97F),
         "    1001\t00:00:33.400\t01:02:03;04\tR\t1975-05-12 14:30:05.400\tN\tB\tN\tS\t \t"
         "1\t \t \t \t \t6\t \t \t \t \t3.70% (      50 \"A\" errors)\t\t\t\t\tlonger");
 
     Event = {};
     Event.RecDateTime.Seconds = 0;
-    EXPECT_EQ(Row_Text(Record_Make(Event), 123456789, 25),
-        "123456789\t1371:44:31.560\tXX:XX:XX:XX\t \tXXXX-XX-XX 00:00:00    \t \tX");
+    EXPECT_EQ(
+        Row_Text(Event, 123456789, 25), "123456789\t1371:44:31.560\tXX:XX:XX:XX\t \tXXXX-XX-XX 00:00:00    \t \tX");
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "TobalLib/Text_String.h"
-
 #include <cstdint>
 
 // What the packs of a DV stream carry (IEC 61834-4), and what the frame analysis remembers of them.
@@ -74,13 +72,13 @@ struct DvDif_Arb_Record
     bool Valid = false;
 };
 
-/// Where a range of continuous timecode and recording time begins or ends; texts are empty when there were none.
+/// Where a range of continuous timecode and recording time begins or ends.
 struct DvDif_Range_Edge
 {
     uint64_t Frame = 0;
-    Text_String Timecode;
-    Text_String Date;
-    Text_String Time;
+    DvDif_Time_Record Timecode;
+    DvDif_Date_Record Rec_Date;
+    DvDif_Time_Record Rec_Time;
 };
 
 struct DvDif_Range

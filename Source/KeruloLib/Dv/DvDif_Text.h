@@ -1,14 +1,22 @@
 #pragma once
 
+#include "KeruloLib/Dv/DvDif_Records.h"
 #include "TobalLib/Text_String.h"
+
+#include <algorithm>
 
 // Pieces of the analysis' texts.
 
+inline void Number_Append(Text_String& Text, uint64_t Value, size_t Width, char16_t Fill = u' ')
+{
+    const Text_String Number = Text_String::Number_Make(Value);
+    Text.append(Width - std::min(Width, Number.size()), Fill).append(Number);
+}
+
 inline Text_String Number_Padded(uint64_t Value, size_t Width, char16_t Fill = u' ')
 {
-    Text_String Text = Text_String::Number_Make(Value);
-    if (Text.size() < Width)
-        Text.insert(0, Width - Text.size(), Fill);
+    Text_String Text;
+    Number_Append(Text, Value, Width, Fill);
     return Text;
 }
 
@@ -17,14 +25,27 @@ inline Text_String Digits2_Make(uint64_t Value)
     return Number_Padded(Value, 2, u'0');
 }
 
+inline Text_String Clock_Make(const DvDif_Time_Record& Time)
+{
+    return Digits2_Make(Time.Hours) + u":" + Digits2_Make(Time.Minutes) + u":" + Digits2_Make(Time.Seconds);
+}
+
+inline Text_String Rec_Date_Text(const DvDif_Date_Record& Date)
+{
+    if (!Date.Valid)
+        return u"XXXX-XX-XX";
+    return Digits2_Make(Date.Year < 75 ? 20 : 19) + Digits2_Make(Date.Year) + u"-" + Digits2_Make(Date.Month) + u"-" +
+           Digits2_Make(Date.Day);
+}
+
 inline Text_String Percent_Make(uint64_t Part, uint64_t Whole)
 {
     return Text_String::Number_Make(static_cast<float>(Part) * 100 / static_cast<float>(Whole), 2);
 }
 
-/// One item for each count that isn't 0, made from its index and itself.
-template<class Counts, class Make>
-Text_String Counts_Join(const Counts& All, Make Item_Make)
+/// One item for each count that isn't 0: the number at its width, then what Name_Append adds for its index.
+template<class Counts, class Name>
+Text_String Counts_Join(const Counts& All, size_t Width, Name Name_Append)
 {
     Text_String Text;
     for (size_t Index = 0; Index < All.size(); Index++)
@@ -32,7 +53,8 @@ Text_String Counts_Join(const Counts& All, Make Item_Make)
         {
             if (!Text.empty())
                 Text += u", ";
-            Text += Item_Make(Index, All[Index]);
+            Number_Append(Text, All[Index], Width);
+            Name_Append(Text, Index);
         }
     return Text;
 }
@@ -41,8 +63,8 @@ Text_String Counts_Join(const Counts& All, Make Item_Make)
 template<class Counts>
 Text_String Sta_List_Make(const Counts& All)
 {
-    return Counts_Join(All, [](size_t Sta, uint64_t Count) {
-        return Number_Padded(Count, 8) + u" \"" + Text_String::Number_Make(Sta, 16) + u"\" errors";
+    return Counts_Join(All, 8, [](Text_String& Text, size_t Sta) {
+        Text.append(u" \"").append(Text_String::Number_Make(Sta, 16)).append(u"\" errors");
     });
 }
 
@@ -50,7 +72,7 @@ Text_String Sta_List_Make(const Counts& All)
 template<class Counts>
 Text_String Sequence_List_Make(const Counts& All, size_t Width)
 {
-    return Counts_Join(All, [Width](size_t Sequence, uint64_t Count) {
-        return Number_Padded(Count, Width) + u" Dseq=" + Text_String::Number_Make(Sequence, 16);
+    return Counts_Join(All, Width, [](Text_String& Text, size_t Sequence) {
+        Text.append(u" Dseq=").append(Text_String::Number_Make(Sequence, 16));
     });
 }

@@ -135,7 +135,7 @@ private:
     static constexpr size_t Audio_Channels_Max = 2 * Dif_Channels_Max;
     static constexpr size_t Error_Digits = 6;
     static constexpr uint8_t Audio_Qu_Unset = 255;
-    using Sequence_Counts = std::array<uint64_t, 16>; ///< by DIF sequence
+    using Sequence_Counts = std::array<uint32_t, 16>; ///< by DIF sequence
 
     /// Gathered between two frame starts.
     struct Frame_Record
@@ -148,10 +148,10 @@ private:
         DvDif_Time_Record Rec_Time;
         bool Recording_Starts = false;
         bool Recording_Ends = false;
-        std::array<uint64_t, 16> Arb_Counts = {}; ///< video blocks by the value of their arbitrary bits
-        std::array<uint64_t, 16> Sta_Counts = {}; ///< video blocks by STA, the kind of error concealment
+        std::array<uint32_t, 16> Arb_Counts = {}; ///< video blocks by the value of their arbitrary bits
+        std::array<uint32_t, 16> Sta_Counts = {}; ///< video blocks by STA, the kind of error concealment
         std::array<Sequence_Counts, Dif_Channels_Max> Audio_Errors = {}; ///< blocks that begin with an error code
-        std::array<uint64_t, Audio_Channels_Max> Audio_Invalid = {};     ///< blocks of sequences without audio
+        std::array<uint32_t, Audio_Channels_Max> Audio_Invalid = {};     ///< blocks of sequences without audio
     };
 
     /// What the report of a frame says.
@@ -199,11 +199,13 @@ private:
 
     bool Is_50_By_Header() const { return Header_Seen && Dsf; }
     bool Is_50_By_Vaux() const { return Analysis_Vaux_Seen ? Analysis_System_50 : Is_50_By_Header(); }
+    uint8_t Frames_In_Second() const { return Is_50_By_Vaux() ? 25 : 30; }
     bool Is_Hd_By_Vaux() const { return Analysis_Stype == 20 || Analysis_Stype == 21 || Analysis_Stype == 24; }
     size_t Dif_Channel_Count() const { return !Fsc_Seen ? 1 : Is_Hd_By_Vaux() && Fsp_Zero_Seen ? 4 : 2; }
 
     bool Analysis_Enabled = false;
-    uint64_t Frame_Count = 0; ///< frames begun
+    bool Has_Callback = false; ///< asked once for each buffer: the answer takes a lock
+    uint64_t Frame_Count = 0;  ///< frames begun
     Frame_Record Frame;
     std::vector<Frame_Held> Frames_Held; ///< reported before the stream was accepted
 
@@ -253,13 +255,15 @@ private:
     DvDif_Arb_Record Arb_Previous;
     DvDif_Arb_Record Arb_Expected;
     bool Arb_Nonzero_Seen = false;
-    DvDif_Range_Edge Texts_Current; ///< the latest texts of the stream, and those before them
-    DvDif_Range_Edge Texts_Previous;
+    DvDif_Range_Edge Edge_Current; ///< the latest times and date of the stream, and those before them
+    DvDif_Range_Edge Edge_Previous;
     std::deque<DvDif_Range> Ranges;
 
     // ---- Totals (File_DvDif_Statistics.cpp)
 
     void Stats_Build();
+    Text_String Timecode_Text(const DvDif_Time_Record& Time) const;
+    Text_String Rec_Time_Text(const DvDif_Time_Record& Time, std::u16string_view Placeholder) const;
     Text_String Stats_Counts_Make() const;
     Text_String Stats_Ranges_Make();
     Text_String Stats_Percents_Make() const;

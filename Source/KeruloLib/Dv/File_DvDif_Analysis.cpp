@@ -33,6 +33,7 @@ void File_DvDif::Buffer_Parse()
     const size_t Scanned = Span_Size - Span_Size % Block_Size;
     if (!Scanned)
         return;
+    Has_Callback = Settings->Callback_Is_Set();
     Blocks_Scan(Begin, Begin + Scanned);
     if (Is_Accepted())
         Span_Offset = Scanned; // until then the blocks are read again, one by one, to recognise and describe the stream
@@ -256,7 +257,7 @@ void File_DvDif::Frame_Report(bool Is_Last)
     else if (Report.Arb_Event)
         Report.Event.Level = Frame_Level::Arb;
 
-    if (Settings->Callback_Is_Set())
+    if (Has_Callback)
         Frame_Send(Report.Event, Is_Counted ? Comment_Line_Make(Report).Local_Encode() : std::string());
     else
         Frame_Lines_Add(Report);
@@ -319,10 +320,10 @@ Text_String File_DvDif::Frame_Line_Make(const Frame_Report_Record& Report) const
 
     Text_String Line = Number_Padded(Number, 8);
     Line.append(u"\t").append(Text_String::Duration_Make(static_cast<uint64_t>(Number * 1000 / Rate)));
-    Line.append(u"\t").append(Frame.Timecode.Valid ? Texts_Current.Timecode : u"XX:XX:XX:XX");
+    Line.append(u"\t").append(Timecode_Text(Frame.Timecode));
     Line.append({u'\t', Repeated_Or_Not(Event.Timecode), u'\t'});
-    Line.append(Frame.Rec_Date.Valid ? Texts_Current.Date : u"XXXX-XX-XX").append(u" ");
-    Line.append(Frame.Rec_Time.Valid ? Texts_Current.Time : u"XX:XX:XX.XXX");
+    Line.append(Rec_Date_Text(Frame.Rec_Date)).append(u" ");
+    Line.append(Rec_Time_Text(Frame.Rec_Time, u"XX:XX:XX.XXX"));
     Line.append({u'\t', Mark(Event.RecDateTime.Not_Consecutive, u'N'), u'\t'});
     Line.append(Event.Arb.Present ? Text_String::Number_Make(uint8_t{Event.Arb.Value}, 16) : u"X");
     Line.append({u'\t', Repeated_Or_Not(Event.Arb)});
@@ -338,6 +339,7 @@ Text_String File_DvDif::Frame_Line_Make(const Frame_Report_Record& Report) const
 Text_String File_DvDif::Comment_Line_Make(const Frame_Report_Record& Report) const
 {
     Text_String Line;
+    Line.reserve(256);
     for (const Text_String& Comment : Report.Comments)
         Line.append(Comment).append(u"\t");
     return Line.append(Comment_Columns - Error_Digits, u'\t');
@@ -427,8 +429,8 @@ Text_String File_DvDif::Arb_Inconsistency_Check()
     const auto Values = Frame.Arb_Counts.begin();
     if (std::count_if(Values, Values + DvDif_Arb_Record::Unset, [](uint64_t Count) { return Count; }) < 2)
         return {};
-    return Counts_Join(Frame.Arb_Counts, [](size_t Value, uint64_t Count) {
-        return Text_String::Number_Make(Count) + u" Arb bit=\"" + Text_String::Number_Make(Value, 16) + u"\"";
+    return Counts_Join(Frame.Arb_Counts, 0, [](Text_String& Text, size_t Value) {
+        Text.append(u" Arb bit=\"").append(Text_String::Number_Make(Value, 16)).append(u"\"");
     });
 }
 

@@ -1,20 +1,15 @@
-#include "KeruloLib/Dv/DvDif_Text.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 
 #include <algorithm>
 
 namespace
 {
-/// Keeps the text that was the latest until now.
-void Text_Renew(Text_String& Current, Text_String& Previous, Text_String&& Text)
+/// Keeps the record that was the latest until now.
+template<class Record>
+void Record_Renew(Record& Current, Record& Previous, const Record& Latest)
 {
-    Previous = std::move(Current);
-    Current = std::move(Text);
-}
-
-Text_String Clock_Make(const DvDif_Time_Record& Time)
-{
-    return Digits2_Make(Time.Hours) + u":" + Digits2_Make(Time.Minutes) + u":" + Digits2_Make(Time.Seconds);
+    Previous = Current;
+    Current = Latest;
 }
 }
 
@@ -89,8 +84,7 @@ void File_DvDif::Timecode_Check(Frame_Report_Record& Report)
     Event.Drop_Frame = Time.Drop_Frame && !Dsf;
     Event.Seconds = Time.Seconds_Of_Day();
     Event.Frames = Time.Frames;
-    Text_Renew(Texts_Current.Timecode, Texts_Previous.Timecode,
-        Clock_Make(Time) + (Event.Drop_Frame ? u";" : u":") + Digits2_Make(Time.Frames));
+    Record_Renew(Edge_Current.Timecode, Edge_Previous.Timecode, Time);
 
     // Until it has counted, a timecode of zeros is no timecode.
     Timecode_Nonzero_Seen |= !Time.Is_Zero();
@@ -118,9 +112,7 @@ void File_DvDif::Rec_Date_Check(Frame_Report_Record& Report)
     Report.Event.RecDateTime.Year = Date.Year;
     Report.Event.RecFramesDate.Month = Date.Month;
     Report.Event.RecFramesDate.Day = Date.Day;
-    Text_Renew(Texts_Current.Date, Texts_Previous.Date,
-        Digits2_Make(Date.Year < 75 ? 20 : 19) + Digits2_Make(Date.Year) + u"-" + Digits2_Make(Date.Month) + u"-" +
-            Digits2_Make(Date.Day));
+    Record_Renew(Edge_Current.Rec_Date, Edge_Previous.Rec_Date, Date);
 }
 
 void File_DvDif::Rec_Time_Check(Frame_Report_Record& Report)
@@ -128,15 +120,9 @@ void File_DvDif::Rec_Time_Check(Frame_Report_Record& Report)
     const DvDif_Time_Record& Time = Frame.Rec_Time;
     if (!Time.Valid)
         return;
-    Text_String Text = Clock_Make(Time);
-    if (Time.Frames >= (Is_50_By_Vaux() ? 25 : 30)) // none recorded, or damaged
-        Text += u"    ";
-    else
-    {
-        Text.append(u".").append(Number_Padded(Time.Frames * (Is_50_By_Vaux() ? 40 : 33), 3, u'0'));
+    Record_Renew(Edge_Current.Rec_Time, Edge_Previous.Rec_Time, Time);
+    if (Time.Frames < Frames_In_Second()) // else none recorded, or damaged
         Report.Event.RecFramesDate.Frames = Time.Frames;
-    }
-    Text_Renew(Texts_Current.Time, Texts_Previous.Time, std::move(Text));
     Report.Event.RecDateTime.Seconds = Time.Seconds_Of_Day();
 
     if (!Rec_Time_Next.Valid || Time.Second_Equals(Rec_Time_Next) || Time.Second_Equals(Rec_Time_Previous))
@@ -178,7 +164,7 @@ void File_DvDif::Expected_Update()
 {
     if (!Timecode_Expected.Valid)
         Timecode_Expected = Frame.Timecode;
-    if (Timecode_Expected.Valid && ++Timecode_Expected.Frames >= (Is_50_By_Vaux() ? 25 : 30))
+    if (Timecode_Expected.Valid && ++Timecode_Expected.Frames >= Frames_In_Second())
     {
         Timecode_Expected.Frames = 0;
         Timecode_Expected.Second_Advance();
@@ -206,7 +192,7 @@ void File_DvDif::Range_First_Add()
 {
     if (!Ranges.empty() || !(Frame.Timecode.Valid || Frame.Rec_Date.Valid || Frame.Rec_Time.Valid))
         return;
-    Ranges.emplace_back().Start = Texts_Current;
+    Ranges.emplace_back().Start = Edge_Current;
 }
 
 void File_DvDif::Range_Split()
@@ -214,9 +200,9 @@ void File_DvDif::Range_Split()
     const uint64_t Number = Frame_Count - 1;
     if (!Number) // it doesn't follow what stands before the first frame: no range ends there
         return;
-    Ranges.back().End = Texts_Previous;
+    Ranges.back().End = Edge_Previous;
     Ranges.back().End.Frame = Number;
-    Ranges.emplace_back().Start = Texts_Current;
+    Ranges.emplace_back().Start = Edge_Current;
     Ranges.back().Start.Frame = Number;
 }
 
@@ -224,6 +210,6 @@ void File_DvDif::Ranges_Close()
 {
     const uint64_t First = Ranges.size() > 1 ? Ranges[Ranges.size() - 2].End.Frame : 0;
     DvDif_Range& Last = Ranges.back();
-    Last.End = Frame_Count - First == 1 ? Last.Start : Texts_Current;
+    Last.End = Frame_Count - First == 1 ? Last.Start : Edge_Current;
     Last.End.Frame = Frame_Count;
 }

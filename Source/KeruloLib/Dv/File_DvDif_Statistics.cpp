@@ -28,21 +28,22 @@ Text_String Total_Line_Make(const Text_String& What, const Counts& Totals, const
     const uint64_t Sum = std::accumulate(Totals.begin(), Totals.end(), uint64_t{0});
     return u"Total " + What + u":  " + Number_Padded(Sum, 8) + u" errors (" + List + u")&";
 }
-
-Text_String Text_Or(const Text_String& Text, const char16_t* Placeholder)
-{
-    return Text.empty() ? Text_String(Placeholder) : Text;
 }
 
-Text_String Edge_Timecode(const DvDif_Range_Edge& Edge)
+Text_String File_DvDif::Timecode_Text(const DvDif_Time_Record& Time) const
 {
-    return Text_Or(Edge.Timecode, u"XX:XX:XX:XX");
+    if (!Time.Valid)
+        return u"XX:XX:XX:XX";
+    return Clock_Make(Time) + (Time.Drop_Frame && !Dsf ? u";" : u":") + Digits2_Make(Time.Frames);
 }
 
-Text_String Edge_Date_Time(const DvDif_Range_Edge& Edge)
+Text_String File_DvDif::Rec_Time_Text(const DvDif_Time_Record& Time, std::u16string_view Placeholder) const
 {
-    return Text_Or(Edge.Date, u"XXXX-XX-XX") + u" " + Text_Or(Edge.Time, u"XX:XX:XX:XX");
-}
+    if (!Time.Valid)
+        return Text_String(Placeholder);
+    if (Time.Frames >= Frames_In_Second()) // none recorded, or damaged
+        return Clock_Make(Time) + u"    ";
+    return Clock_Make(Time) + u"." + Number_Padded(Time.Frames * (Is_50_By_Vaux() ? 40 : 33), 3, u'0');
 }
 
 void File_DvDif::Stats_Build()
@@ -114,18 +115,24 @@ Text_String File_DvDif::Stats_Counts_Make() const
 /// A line for each range of continuous timecode and recording time; only recordings of a camera have them.
 Text_String File_DvDif::Stats_Ranges_Make()
 {
-    if (Ranges.empty() || (Texts_Current.Date.empty() && Texts_Current.Time.empty()))
+    if (Ranges.empty() || (!Edge_Current.Rec_Date.Valid && !Edge_Current.Rec_Time.Valid))
         return {};
     Ranges_Close();
 
+    const auto Date_Time = [this](const DvDif_Range_Edge& Edge) {
+        return Rec_Date_Text(Edge.Rec_Date) + u" " + Rec_Time_Text(Edge.Rec_Time, u"XX:XX:XX:XX");
+    };
     Text_String Text = Range_Titles;
     uint64_t First = 0;
     for (const DvDif_Range& Range : Ranges)
     {
         const auto Start_Ms = static_cast<uint64_t>(First * 1000 / (Is_50_By_Vaux() ? 25 : 29.97));
         Text.append(Text_String::Duration_Make(Start_Ms)).append(u"\t");
-        Text.append(Edge_Timecode(Range.Start)).append(u" - ").append(Edge_Timecode(Range.End)).append(u"\t");
-        Text.append(Edge_Date_Time(Range.Start)).append(u" - ").append(Edge_Date_Time(Range.End)).append(u"\t");
+        Text.append(Timecode_Text(Range.Start.Timecode))
+            .append(u" - ")
+            .append(Timecode_Text(Range.End.Timecode))
+            .append(u"\t");
+        Text.append(Date_Time(Range.Start)).append(u" - ").append(Date_Time(Range.End)).append(u"\t");
         Text.append(Number_Padded(First, 8)).append(u" - ").append(Number_Padded(Range.End.Frame - 1, 8)).append(u"&");
         First = Range.End.Frame;
     }

@@ -83,8 +83,7 @@ public:
     /// Runs the handler of the element whose data is being read; false when no row names it.
     bool Read(Parser& Owner) const
     {
-        const auto* const Siblings = Siblings_Find(Owner);
-        const auto* const Found = Siblings ? Find(*Siblings, Owner.Span_Code_At(Owner.Span_Level_Read())) : nullptr;
+        const auto* const Found = Row_Find(Owner);
         if (!Found)
             return false;
         if (Found->Read)
@@ -99,27 +98,23 @@ public:
     }
 
 private:
-    /// The rows for what the parent of the current element holds; null when the table doesn't know the parent.
-    const std::vector<Row>* Siblings_Find(File__Analyze& Owner) const
+    /// The row of the current element, or null.
+    const Row* Row_Find(File__Analyze& Owner) const
     {
         const size_t Level = Owner.Span_Level_Read();
         if (!Level)
             return nullptr;
-        // Most elements follow one that had the same parent.
-        const File__Analyze::Siblings_Place Place = {
-            this, Level, Owner.Span_Stack[Level - 1].Begin, Owner.Span_Code_At(Level - 1)};
-        if (Owner.Siblings_Last != Place)
+        const void* const Siblings = Level == 1 ? &Rows : Owner.Table_Children[Level - 1];
+        const uint64_t Code = Owner.Span_Code_At(Level);
+        if (Owner.Table_Siblings != Siblings || Owner.Table_Code != Code) // many elements follow one of the same kind
         {
-            Owner.Siblings_Last = Place;
-            const auto* Found = &Rows;
-            for (size_t Above = 1; Above < Level && Found; Above++)
-            {
-                const auto* const Parent = Find(*Found, Owner.Span_Code_At(Above));
-                Found = Parent ? &Parent->Children : nullptr;
-            }
-            Owner.Siblings_Rows = Found;
+            Owner.Table_Siblings = Siblings;
+            Owner.Table_Code = Code;
+            Owner.Table_Row = Siblings ? Find(*static_cast<const std::vector<Row>*>(Siblings), Code) : nullptr;
         }
-        return static_cast<const std::vector<Row>*>(Owner.Siblings_Rows);
+        const auto* const Found = static_cast<const Row*>(Owner.Table_Row);
+        Owner.Table_Children[Level] = Found ? &Found->Children : nullptr;
+        return Found;
     }
 
     static void Rows_Sort(std::vector<Row>& Unsorted) { std::ranges::stable_sort(Unsorted, {}, &Row::Code); }

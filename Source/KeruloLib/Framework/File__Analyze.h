@@ -3,6 +3,7 @@
 #include "KeruloLib/Framework/File__Base.h"
 #include "TobalLib/BitStream.h"
 
+#include <array>
 #include <bit>
 #include <cstring>
 #include <set>
@@ -274,8 +275,9 @@ protected:
     void Span_Open(uint64_t Length = Unknown); ///< a level of the parser's own, up to the parent's end at most
     void Span_Open_Inherit();                  ///< with the parent's end and state
     void Span_Close();
-    void Span_Stack_Save();         ///< before a jump to the end of the input ...
-    void Span_Stack_Restore();      ///< ... to come back later, if Saved_Position_Wanted
+    void Span_Stack_Save();    ///< before a jump to the end of the input ...
+    void Span_Stack_Restore(); ///< ... to come back later, if Saved_Position_Wanted
+    bool Span_Stack_Is_Saved() const { return !Saved_Levels.empty(); }
     bool Start_Code_Seek();         ///< a Sync_Seek for 00 00 01
     bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
     void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);
@@ -312,24 +314,18 @@ protected:
 
 private:
     static constexpr size_t Chain_Limit = 16;
-    static constexpr size_t Span_Limit = 62; ///< elements deeper than this are not entered
+    static constexpr size_t Span_Limit = 62;   ///< elements deeper than this are not entered
+    static constexpr size_t Span_Levels = 128; ///< leaves room for the header of the deepest one, and for Span_Open
     static constexpr size_t Jumps_Back_Limit = 10000;
 
     template<class Parser>
     friend class Element_Table;
 
-    /// What the element table found last, and for which parent.
-    struct Siblings_Place
-    {
-        const void* Table = nullptr;
-        size_t Level = 0;
-        uint64_t Parent_Begin = 0;
-        uint64_t Parent_Code = 0;
-
-        bool operator==(const Siblings_Place&) const = default;
-    };
-    Siblings_Place Siblings_Last;
-    const void* Siblings_Rows = nullptr;
+    // What the element table found: for what each open element holds, and last of all.
+    std::array<const void*, Span_Levels> Table_Children = {};
+    const void* Table_Siblings = nullptr;
+    uint64_t Table_Code = 0;
+    const void* Table_Row = nullptr;
 
     struct Span_Entry
     {
@@ -337,8 +333,8 @@ private:
         uint64_t Begin = 0;     ///< offset in the input of the element's data
         uint64_t End = Unknown; ///< offset in the input of the first byte after the element
         bool Wait_More = false; ///< parsed again when more bytes arrive
-        bool Broken = false;    ///< could not be read; its data is skipped
         bool Complete = false;  ///< all its bytes are in the buffer, so a short read is an error
+        bool Broken = false;    ///< could not be read; its data is skipped
     };
 
     struct
@@ -472,7 +468,7 @@ private:
     void Video_Bit_Rate_Complete();
     void General_Title_Tidy();
 
-    std::vector<Span_Entry> Span_Stack = std::vector<Span_Entry>(Span_Limit + 2);
+    std::array<Span_Entry, Span_Levels> Span_Stack;
     std::unique_ptr<BitStream> Bits = std::make_unique<BitStream>();
     bool Bits_Bound = false;
     bool Bits_Little_Endian = false;

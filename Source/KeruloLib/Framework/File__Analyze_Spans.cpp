@@ -89,8 +89,6 @@ bool File__Analyze::Span_Header_Phase()
 
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     const size_t Parent_Level = Span_Level;
-    if (Span_Stack.size() < Parent_Level + 3)
-        Span_Stack.resize(Parent_Level + 3);
     auto& Parent = Span_Stack[Parent_Level];
     const uint64_t Left = Parent.End > Position ? Parent.End - Position : 0;
     Span_Offset = 0;
@@ -101,9 +99,15 @@ bool File__Analyze::Span_Header_Phase()
         return false;
 
     // The header has a level of its own, so that its errors are told from those of the data.
-    const Span_Entry Opened = {.Begin = Position, .End = Parent.End, .Complete = Parent.Complete};
-    Span_Stack[++Span_Level] = Opened;
-    Span_Stack[++Span_Level] = Opened;
+    for (int Opened = 0; Opened < 2; Opened++)
+    {
+        auto& Entry = Span_Stack[++Span_Level];
+        Entry.Code = 0;
+        Entry.Begin = Position;
+        Entry.End = Parent.End;
+        Entry.Wait_More = Entry.Broken = false;
+        Entry.Complete = Parent.Complete;
+    }
     Span_Header_Size = 0;
     Marked_Broken = false;
     Span_Header_Read();
@@ -227,9 +231,12 @@ bool File__Analyze::Span_Data_Next()
 
 void File__Analyze::Span_Open(uint64_t Length)
 {
+    if (Span_Level + 3 >= Span_Levels)
+    {
+        Parse_Finish(); // no sound file is so deep
+        return;
+    }
     Span_Level++;
-    if (Span_Level == Span_Stack.size())
-        Span_Stack.emplace_back();
     const auto& Parent = Span_Stack[Span_Level - 1];
     auto& Level = Span_Stack[Span_Level];
     Level.Code = 0;

@@ -58,7 +58,8 @@ void File_Mpeg4::Media_Data_Start()
     Format_Accept(u"QuickTime");
     if (!Samples_Known())
     {
-        Span_Stack_Save();
+        if (!Span_Stack_Is_Saved()) // the way back leads to the beginning, whichever atom asked for it
+            Span_Stack_Save();
         Span_Skip();
         return;
     }

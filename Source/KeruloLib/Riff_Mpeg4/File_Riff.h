@@ -106,12 +106,14 @@ private:
     void Video_Parser_Make(const Text_String& Format);
     /// The parser gets the stream's data from now on; it may be null.
     void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
-    Riff_Stream_Record& Stream_Current() { return Stream_Records[Stream_Id]; }
+    Riff_Stream_Record& Stream_Current() { return Stream_Records.back(); } ///< whose header is being read
+    Riff_Stream_Record* Stream_Numbered(size_t Number)
+    {
+        return Number < Stream_Records.size() ? &Stream_Records[Number] : nullptr;
+    }
 
-    static constexpr uint32_t Stream_Zero = 0x30300000; ///< "00"
-    /// By the two characters that begin the codes of a stream's chunks, in the upper half of the key.
-    std::map<uint32_t, Riff_Stream_Record> Stream_Records;
-    uint32_t Stream_Id = 0; ///< of the stream whose header is being read
+    static constexpr size_t Streams_Maximum = 100; ///< two digits number them
+    std::vector<Riff_Stream_Record> Stream_Records;
     double Avih_Frame_Rate = 0;
     uint32_t Avih_Total_Frames = 0;
     uint32_t Dmlh_Total_Frames = 0;
@@ -132,7 +134,7 @@ private:
     }
     void Movi_Header_Read();
     Chunk_Header Movi_Chunk_At(size_t Offset);
-    Riff_Stream_Record* Stream_Find(uint64_t Code);
+    Riff_Stream_Record* Stream_Find(uint64_t Code); ///< by the two digits that begin the code of its chunks
     void Idx1_Read();
     void Indx_Read();
     void Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id);
@@ -199,7 +201,7 @@ private:
 
     // ---- The end (File_Riff_Conclude.cpp)
 
-    void Parser_Conclude(uint32_t Id, Riff_Stream_Record& Stream);
+    void Parser_Conclude(Riff_Stream_Record& Stream);
     void Video_Conclude(Riff_Stream_Record& Stream);
     void Audio_Conclude(Riff_Stream_Record& Stream);
     void Dv_Audio_Conclude(Riff_Stream_Record& Stream);

@@ -12,7 +12,6 @@ constexpr uint64_t Type_Mids = Element_Code("mids").Value;
 constexpr uint64_t Type_Txts = Element_Code("txts").Value;
 constexpr uint64_t Type_Vids = Element_Code("vids").Value;
 
-constexpr size_t Streams_Maximum = 100; ///< two digits number them
 constexpr size_t Bitmap_Header_Size = 40;
 constexpr size_t Dv_Information_Size = 32;
 
@@ -73,14 +72,13 @@ void File_Riff::Dmlh_Read()
 
 void File_Riff::Stream_List_Read()
 {
-    const auto Number = static_cast<uint32_t>(Stream_Records.size());
-    if (Number >= Streams_Maximum)
+    if (Stream_Records.size() >= Streams_Maximum)
     {
         Span_Skip();
         return;
     }
-    Stream_Id = ('0' + Number / 10) << 24 | ('0' + Number % 10) << 16;
-    Stream_Records.try_emplace(Stream_Id);
+    Stream_Records.reserve(Streams_Maximum); // Movi_Stream may point to one
+    Stream_Records.emplace_back();
 }
 
 void File_Riff::Stream_Header_Read()

@@ -6,7 +6,6 @@
 
 namespace
 {
-constexpr uint32_t Stream_Mask = 0xFFFF0000;
 constexpr size_t Super_Index_Maximum = 65536;
 constexpr uint64_t Packets_Sampled = 300; ///< of a stream that isn't analysed to its end
 constexpr uint64_t Audio_Packets_Minimum = 4;
@@ -35,8 +34,9 @@ void File_Riff::Avix_Form_Read()
 
 Riff_Stream_Record* File_Riff::Stream_Find(uint64_t Code)
 {
-    const auto Found = Stream_Records.find(static_cast<uint32_t>(Code) & Stream_Mask);
-    return Found != Stream_Records.end() ? &Found->second : nullptr;
+    const uint32_t Tens = static_cast<uint8_t>(Code >> 24) - uint32_t{'0'};
+    const uint32_t Ones = static_cast<uint8_t>(Code >> 16) - uint32_t{'0'};
+    return Tens < 10 && Ones < 10 ? Stream_Numbered(Tens * 10 + Ones) : nullptr;
 }
 
 void File_Riff::Movi_Chunk_Read()
@@ -54,10 +54,11 @@ void File_Riff::Movi_Chunk_Read()
     if (!Stream || (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
-    Payload_End = Span_Position() + std::min(Payload_Size, Input_Size - Span_Position());
+    const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
+    Payload_End = Span_Position() + Size;
     Stream->Packet_Count++;
-    Stream->Packet_Size += Payload_Left();
-    if (!Payload_Left() || (Payload_Left() < File_DvDif::Block_Size && Is_Dv(*Stream)))
+    Stream->Packet_Size += Size;
+    if (!Size || (Size < File_DvDif::Block_Size && Is_Dv(*Stream)))
         return; // a dropped frame
     if (!Stream->Searching_Payload)
     {
@@ -124,7 +125,7 @@ void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
 /// When no stream wants more data, goes on at the next index among the movie data, or behind the list.
 void File_Riff::Movi_Navigate()
 {
-    if (std::ranges::any_of(Stream_Records, [](const auto& Entry) { return Entry.second.Searching_Payload; }))
+    if (std::ranges::any_of(Stream_Records, &Riff_Stream_Record::Searching_Payload))
         return;
     const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());
@@ -139,10 +140,6 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
 {
     Span_Offset = Offset;
     Chunk_Header Chunk = {.Code = Buffer_Read_Int32BE(), .Size = Buffer_Read_Int32LE()};
-    const bool Is_List = Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4;
-    if (Is_List)
-        Chunk.Code = Buffer_Read_Int32BE();
-
     const auto Is_Within_List = [&] {
         const uint64_t List_End = Span_End_At(Span_Level - 2);
         const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset;
@@ -150,15 +147,18 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
     };
     const auto Is_Letter = [](uint32_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
     bool Is_Believable = false;
-    if (Is_List)
-        Is_Believable = Chunk.Code == Element_Code("rec ").Value && Is_Within_List();
-    else if (Chunk.Code == Element_Code("JUNK").Value || Chunk.Code == Element_Code("idx1").Value ||
-             (Code_Is_Index(Chunk.Code) && Stream_Find(Chunk.Code << 16)))
-        Is_Believable = Is_Within_List();
-    else if (const auto* const Stream = Stream_Find(Chunk.Code))
+    if (const auto* const Stream = Stream_Find(Chunk.Code))
         // Larger ones are only believed where the chunk before ends, with its padding or without.
         Is_Believable = Is_Letter(Chunk.Code >> 8 & 0xFF) && Is_Letter(Chunk.Code & 0xFF) &&
                         (Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Is_Dv(*Stream)));
+    else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
+    {
+        Chunk.Code = Buffer_Read_Int32BE();
+        Is_Believable = Chunk.Code == Element_Code("rec ").Value && Is_Within_List();
+    }
+    else if (Chunk.Code == Element_Code("JUNK").Value || Chunk.Code == Element_Code("idx1").Value ||
+             (Code_Is_Index(Chunk.Code) && Stream_Find(Chunk.Code << 16)))
+        Is_Believable = Is_Within_List();
     return Is_Believable ? Chunk : Chunk_Header();
 }
 
@@ -221,7 +221,7 @@ void File_Riff::Idx1_Read()
         else
             Stream.Index_Later = std::min(Stream.Index_Later, Offset);
     });
-    if (const auto* const Stream_First = Stream_Find(Stream_Zero))
+    if (const auto* const Stream_First = Stream_Numbered(0))
         Entries_Walk([&](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
             if (Offset < Stream_First->Index_First)
                 Stream.Preload_Size += Size;
@@ -253,7 +253,7 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
     Has_Standard_Index = true;
     const auto Base = Buffer_Read_Int64LE();
     Buffer_Skip_Bytes(4);
-    const auto* const Stream_First = Stream_Find(Stream_Zero);
+    const auto* const Stream_First = Stream_Numbered(0);
     for (uint32_t Entry = 0; Entry < Entries && Span_Left() >= 8; Entry++)
     {
         const uint64_t Offset = Base + Buffer_Read_Int32LE();

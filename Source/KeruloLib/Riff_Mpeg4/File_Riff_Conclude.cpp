@@ -8,7 +8,7 @@ void File_Riff::Streams_Conclude()
         Sampling_Rate && Bext_Time_Reference != Unknown)
         Stream_Field_Set(0, Audio_Delay, Bext_Time_Reference / Sampling_Rate);
 
-    for (auto& [Id, Stream] : Stream_Records)
+    for (auto& Stream : Stream_Records)
     {
         if (Stream.Kind == Stream_Kind::None)
             continue;
@@ -23,7 +23,7 @@ void File_Riff::Streams_Conclude()
             Stream_Field_Set(
                 Stream.Pos, Generic_Field_Index(Stream.Kind, Generic_Field::StreamSize), Stream.Index_Size);
         if (Stream.Parser)
-            Parser_Conclude(Id, Stream);
+            Parser_Conclude(Stream);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
         if (Stream.Index_Count && ((Is_Indexed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
@@ -39,8 +39,8 @@ void File_Riff::Streams_Conclude()
     if (Has_Rec_Lists)
         Stream_Field_Set(General_Format_Settings, u"rec");
 
-    const auto* const First = Stream_Find(Stream_Zero);
-    const auto* const Second = Stream_Find(Stream_Zero + 0x10000);
+    const auto* const First = Stream_Numbered(0);
+    const auto* const Second = Stream_Numbered(1);
     if (First && Second && First->Index_Later != Unknown && Second->Index_Later != Unknown)
     {
         const auto Begins_Within = [](const auto& Inner, const auto& Outer) {
@@ -53,7 +53,7 @@ void File_Riff::Streams_Conclude()
 }
 
 /// Adds what the stream's parser found, and what only the container knows of it.
-void File_Riff::Parser_Conclude(uint32_t Id, Riff_Stream_Record& Stream)
+void File_Riff::Parser_Conclude(Riff_Stream_Record& Stream)
 {
     const auto Size_Field = Generic_Field_Index(Stream.Kind, Generic_Field::StreamSize);
     const Text_String Size = Stream_Field_Get(Stream.Pos, Size_Field);
@@ -62,7 +62,7 @@ void File_Riff::Parser_Conclude(uint32_t Id, Riff_Stream_Record& Stream)
     Stream.Parser->Finish_Held = false;
     Stream.Parser->Parse_Finish();
     Subparser_Stream_Merge(Stream.Parser.get(), Stream.Kind, 0, Stream.Pos);
-    const auto Number = (Id >> 24) * 10 + (Id >> 16 & 0xFF) - '0' * 11;
+    const auto Number = static_cast<size_t>(&Stream - Stream_Records.data());
     Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"ID", Number, Field_Write::Replace);
     Stream_Field_Set(Stream.Pos, Size_Field, Size, Field_Write::Replace);
     if (!Codec.empty())
@@ -194,7 +194,7 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
 /// How much video there is to a chunk of audio, and how much audio comes before the video.
 void File_Riff::Interleave_Conclude(const Riff_Stream_Record& Stream)
 {
-    const auto* const First = Stream_Find(Stream_Zero);
+    const auto* const First = Stream_Numbered(0);
     if (!First || !First->Index_Count)
         return;
 

@@ -133,7 +133,8 @@ void File_Riff::Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Ki
 
 void File_Riff::Wave_Fmt_Read()
 {
-    Stream_Id = Stream_Zero;
+    if (Stream_Records.empty())
+        Stream_Records.emplace_back();
     Stream_Current().Stream_Type = static_cast<uint32_t>(Element_Code("auds").Value);
     Stream_Format_Dispatch();
 }
@@ -146,7 +147,7 @@ void File_Riff::Wave_Data_Read()
         return;
     Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
     Wave_Rate_Check(Size);
-    if (auto* const Stream = Stream_Find(Stream_Zero))
+    if (auto* const Stream = Stream_Numbered(0))
         Subparser_Feed_Rest(Stream->Parser.get());
 }
 

@@ -1,0 +1,25 @@
+#include "Core/File_Frames.h"
+
+#include <algorithm>
+
+void File_Frames::Add(Event_DvDif_Frame Event)
+{
+    if (Event.Comment)
+        Event.Comment = Comment_Keep(Event.Comment);
+    if (Blocks.empty() || Blocks.back().size() == Block_Frames)
+        Blocks.emplace_back().reserve(Block_Frames);
+    Blocks.back().push_back(Event);
+}
+
+const char* File_Frames::Comment_Keep(std::string_view Comment)
+{
+    static constexpr size_t Block_Size = 0x40000;
+    Comment = Comment.substr(0, Comment.find_last_not_of('\t') + 1); // without the empty columns at its end
+    const size_t Size = Comment.size() + 1;
+    if (Comments.empty() || Comments.back().capacity() - Comments.back().size() < Size)
+        Comments.emplace_back().reserve(std::max(Block_Size, Size));
+    std::string& Block = Comments.back();
+    const size_t Offset = Block.size();
+    Block.append(Comment).push_back('\0');
+    return Block.data() + Offset;
+}
