@@ -48,6 +48,7 @@ template<class Counts, class Name>
 Text_String Counts_Join(const Counts& All, size_t Width, Name Name_Append)
 {
     Text_String Text;
+    Text.reserve(20 * static_cast<size_t>(std::ranges::count_if(All, [](auto Count) { return Count != 0; })));
     for (size_t Index = 0; Index < All.size(); Index++)
         if (All[Index])
         {

@@ -10,7 +10,11 @@ constexpr uint64_t Null_Block = static_cast<uint64_t>(-1); ///< code of a block 
 constexpr size_t Id_Size = 3;
 }
 
-File_DvDif::File_DvDif() = default;
+File_DvDif::File_DvDif()
+{
+    Element_Size_Usual = Block_Size / 2; // a tape may begin with hours of NULL blocks
+}
+
 File_DvDif::~File_DvDif() = default;
 
 void File_DvDif::Span_Header_Read()

@@ -8,6 +8,9 @@ namespace
 {
 /// A stream that isn't accepted after this many frames, over an hour, never will be.
 constexpr uint64_t Frames_Unaccepted_Limit = 100000;
+// Holes make several frames of one, but never fifty: a stream with more was made to keep the analysis busy.
+constexpr uint64_t Frames_Always = 10000;
+constexpr uint64_t Frame_Size_Usual = 120000 / 50;
 constexpr size_t Comment_Columns = 10;
 constexpr size_t Digit_Columns = 10;
 
@@ -38,6 +41,8 @@ void File_DvDif::Buffer_Parse()
     if (Is_Accepted())
         Span_Offset = Scanned; // until then the blocks are read again, one by one, to recognise and describe the stream
     Settings->Progress_Report(Buffer_Origin, Input_Size);
+    if (Frame_Count > Frames_Always + Input_Size / Frame_Size_Usual)
+        Parse_Finish();
 }
 
 void File_DvDif::Blocks_Scan(const uint8_t* Block, const uint8_t* End)

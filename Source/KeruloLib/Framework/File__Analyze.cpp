@@ -7,6 +7,7 @@
 namespace
 {
 constexpr size_t Pending_Minimum = 32768;
+constexpr uint64_t Elements_Always = 1'000'000; ///< are read, however small they are
 
 uint64_t Error_Budget_Of(size_t Buffer_Size)
 {
@@ -20,6 +21,7 @@ File__Analyze::~File__Analyze() = default;
 void File__Analyze::Input_Open(uint64_t Size)
 {
     Input_Size = Span_Stack[0].End = Size;
+    Elements_Limit = Elements_Always + Input_Size / Element_Size_Usual;
     Input_Opened();
     if (Buffer_Origin > Input_Size)
     {

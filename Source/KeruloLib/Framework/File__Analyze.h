@@ -304,6 +304,7 @@ protected:
     uint64_t Sync_First_Bytes = 0;      ///< consumed before synchronisation was first found
     uint64_t Sync_Budget = 1024 * 1024; ///< bytes a parser may consume without ever synchronising
     uint64_t Error_Factor = 1;
+    uint64_t Element_Size_Usual = 256; ///< an input whose elements are smaller on average is read no further
     uint64_t Bytes_Consumed = 0;
     size_t Scan_Offset = 0; ///< a search position of the parser's own, kept relative to the buffer across feeds
     uint64_t Pending_Limit = 1024 * 1024; ///< more unconsumed bytes than this finish the parser
@@ -475,6 +476,8 @@ private:
     std::vector<uint8_t> Pending_Data; ///< bytes kept from earlier feeds
     uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over
     uint64_t Error_Budget = 0;
+    uint64_t Elements_Begun = 0;
+    uint64_t Elements_Limit = 0;
     bool Checkpoints_Wanted = false; ///< with a parse speed below 1
     bool Header_Pending = true;
     uint64_t Jumped_From = 0; ///< the furthest place that the parser jumped from ...

@@ -87,6 +87,12 @@ bool File__Analyze::Span_Header_Phase()
         return false;
     }
 
+    if (++Elements_Begun > Elements_Limit)
+    {
+        Parse_Finish(); // made to keep the parser busy
+        return false;
+    }
+
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     const size_t Parent_Level = Span_Level;
     auto& Parent = Span_Stack[Parent_Level];

@@ -19,6 +19,17 @@ bool Code_Is_Index(uint64_t Code)
     return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978;
 }
 
+/// Whether these four bytes may be the code of a chunk among movie data.
+bool Code_Is_Possible(const uint8_t* Bytes)
+{
+    const auto Is_Digit = [](uint8_t Char) { return Char >= '0' && Char <= '9'; };
+    const auto Is_Letter = [](uint8_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
+    if (Is_Digit(Bytes[0]))
+        return Is_Digit(Bytes[1]) && Is_Letter(Bytes[2]) && Is_Letter(Bytes[3]);
+    const std::string_view Code(reinterpret_cast<const char*>(Bytes), 4);
+    return Code == "LIST" || Code == "JUNK" || Code == "idx1" || (Code.starts_with("ix") && Is_Digit(Bytes[2]));
+}
+
 bool Is_Dv(const Riff_Stream_Record& Stream)
 {
     return dynamic_cast<const File_DvDif*>(Stream.Parser.get());
@@ -145,12 +156,10 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
         const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset;
         return Chunk.Size <= List_End - std::min(List_End, Begin);
     };
-    const auto Is_Letter = [](uint32_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
     bool Is_Believable = false;
     if (const auto* const Stream = Stream_Find(Chunk.Code))
         // Larger ones are only believed where the chunk before ends, with its padding or without.
-        Is_Believable = Is_Letter(Chunk.Code >> 8 & 0xFF) && Is_Letter(Chunk.Code & 0xFF) &&
-                        (Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Is_Dv(*Stream)));
+        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Is_Dv(*Stream));
     else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
     {
         Chunk.Code = Buffer_Read_Int32BE();
@@ -178,7 +187,7 @@ void File_Riff::Movi_Header_Read()
     size_t Offset = 0;
     while (Offset < End)
     {
-        if (Bytes[Offset] >= '0' && Left - Offset >= Header_Minimum)
+        if (Bytes[Offset] >= '0' && Left - Offset >= Header_Minimum && Code_Is_Possible(Bytes + Offset))
             Chunk = Movi_Chunk_At(Offset);
         if (Chunk.Code)
             break;

@@ -395,6 +395,30 @@ TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
     }
 }
 
+TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
+{
+    // Every frame after the first falls into 37 pieces.
+    const size_t Count = 400;
+    const auto Spoil = [](size_t Number, Dv_Frame& Frame) {
+        for (size_t Sequence = 0; Number && Sequence < 12; Sequence++)
+            for (const size_t Block : {1, 3, 5})
+                Frame.Blocks_Clear(Sequence * Dv_Frame::Sequence_Blocks + Block, 1);
+    };
+    const Analysis Found(Dv_Stream_Make({}, Count, Spoil));
+    EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 1 + 37 * (Count - 1));
+}
+
+TEST(File_DvDif, A_Stream_Of_Nothing_But_Frame_Starts_Is_Given_Up)
+{
+    const std::string Sound = Dv_Stream_Make({}, 4);
+    std::string Stream = Sound;
+    for (int Number = 0; Number < 30000; Number++)
+        Stream.append(Sound, 0, Dv_Frame::Block_Size);
+    const auto Frames = std::ranges::count(Analysis(Stream).Frames, '\n');
+    EXPECT_GT(Frames, 10000);
+    EXPECT_LT(Frames, 15000);
+}
+
 TEST(File_DvDif, Real_Files)
 {
     const struct

@@ -485,6 +485,21 @@ TEST(Parse_Loop, Ends_When_The_Input_Leads_Round_In_A_Circle)
     }
 }
 
+TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
+{
+    const std::string Bytes(1'000'000, 'x');
+    for (const uint64_t Size : {10, 1000})
+    {
+        Parser_Of Parser([](Parser_Of&) {});
+        Parser.Element_Size = Size;
+        Parser.Input_Open(12 * Bytes.size());
+        for (int Feeds = 0; Feeds < 12; Feeds++)
+            Feed_Once(Parser, Bytes);
+        EXPECT_EQ(Parser.Elements, Size == 10 ? 1'046'875 : 12'000);
+        EXPECT_EQ(Parser.Is_Finished(), Size == 10);
+    }
+}
+
 TEST(Parse_Loop, Survives_Damaged_Input)
 {
     // A fixed sequence of damage: no input may read outside its bytes, hang or grow without end.
