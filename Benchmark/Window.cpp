@@ -41,6 +41,7 @@ void Tape_Write(QFile& File)
         Format.Timecode.Advance(30);
     }
     File.flush();
+    File.resize(Frame_Count * qint64{2500}); // a hole: the analysis gives up a file of nothing but tiny frames
 }
 
 void Open(GUI_Main& Window, const QString& Name)
