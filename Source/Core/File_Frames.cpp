@@ -14,12 +14,16 @@ void File_Frames::Add(Event_DvDif_Frame Event)
 const char* File_Frames::Comment_Keep(std::string_view Comment)
 {
     static constexpr size_t Block_Size = 0x40000;
-    Comment = Comment.substr(0, Comment.find_last_not_of('\t') + 1); // without the empty columns at its end
+    // Without the empty columns at its end. The same fault often goes on for many frames.
+    Comment = Comment.substr(0, Comment.find_last_not_of('\t') + 1);
+    if (Comment == Comment_Last)
+        return Comment_Last.data();
     const size_t Size = Comment.size() + 1;
     if (Comments.empty() || Comments.back().capacity() - Comments.back().size() < Size)
         Comments.emplace_back().reserve(std::max(Block_Size, Size));
     std::string& Block = Comments.back();
     const size_t Offset = Block.size();
     Block.append(Comment).push_back('\0');
-    return Block.data() + Offset;
+    Comment_Last = {Block.data() + Offset, Comment.size()};
+    return Comment_Last.data();
 }

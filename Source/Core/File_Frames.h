@@ -24,4 +24,5 @@ private:
     // Large blocks that never grow: neither frames nor comments are moved, or allocated one by one.
     std::vector<std::vector<Event_DvDif_Frame>> Blocks;
     std::deque<std::string> Comments;
+    std::string_view Comment_Last = "";
 };

@@ -313,6 +313,29 @@ protected:
     uint8_t Parser_Id = 0;  ///< in the events of demultiplexed payloads
     size_t Chain_Depth = 1; ///< parsers from the top-level one down to this one
 
+    /// A number of so many bytes; 0 without them.
+    template<std::endian Order, size_t Count>
+    static uint64_t Integer_At(const uint8_t* Bytes)
+    {
+        if (!Bytes)
+            return 0;
+        uint64_t Value = 0;
+        std::memcpy(&Value, Bytes, Count);
+        if constexpr (Order != std::endian::native)
+            Value = __builtin_bswap64(Value);
+        return Order == std::endian::big ? Value >> (64 - Count * 8) : Value;
+    }
+    template<size_t Count>
+    static uint64_t Integer_BE(const uint8_t* Bytes)
+    {
+        return Integer_At<std::endian::big, Count>(Bytes);
+    }
+    template<size_t Count>
+    static uint64_t Integer_LE(const uint8_t* Bytes)
+    {
+        return Integer_At<std::endian::little, Count>(Bytes);
+    }
+
 private:
     static constexpr size_t Chain_Limit = 16;
     static constexpr size_t Span_Limit = 62;   ///< elements deeper than this are not entered
@@ -384,28 +407,6 @@ private:
         if (Bytes)
             Span_Offset += Count;
         return Bytes;
-    }
-    /// A number of so many bytes; 0 without them.
-    template<std::endian Order, size_t Count>
-    static uint64_t Integer_At(const uint8_t* Bytes)
-    {
-        if (!Bytes)
-            return 0;
-        uint64_t Value = 0;
-        std::memcpy(&Value, Bytes, Count);
-        if constexpr (Order != std::endian::native)
-            Value = __builtin_bswap64(Value);
-        return Order == std::endian::big ? Value >> (64 - Count * 8) : Value;
-    }
-    template<size_t Count>
-    static uint64_t Integer_BE(const uint8_t* Bytes)
-    {
-        return Integer_At<std::endian::big, Count>(Bytes);
-    }
-    template<size_t Count>
-    static uint64_t Integer_LE(const uint8_t* Bytes)
-    {
-        return Integer_At<std::endian::little, Count>(Bytes);
     }
     std::pair<uint64_t, size_t> Ebml_Number_Read();
     void Bits_Unbind();

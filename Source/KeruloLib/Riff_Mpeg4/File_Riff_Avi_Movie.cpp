@@ -24,10 +24,18 @@ bool Code_Is_Possible(const uint8_t* Bytes)
 {
     const auto Is_Digit = [](uint8_t Char) { return Char >= '0' && Char <= '9'; };
     const auto Is_Letter = [](uint8_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
-    if (Is_Digit(Bytes[0]))
-        return Is_Digit(Bytes[1]) && Is_Letter(Bytes[2]) && Is_Letter(Bytes[3]);
     const std::string_view Code(reinterpret_cast<const char*>(Bytes), 4);
-    return Code == "LIST" || Code == "JUNK" || Code == "idx1" || (Code.starts_with("ix") && Is_Digit(Bytes[2]));
+    switch (Code[0])
+    {
+    case 'J':
+        return Code == "JUNK";
+    case 'L':
+        return Code == "LIST";
+    case 'i':
+        return Code == "idx1" || (Code[1] == 'x' && Is_Digit(Bytes[2]));
+    default:
+        return Is_Digit(Bytes[0]) && Is_Digit(Bytes[1]) && Is_Letter(Bytes[2]) && Is_Letter(Bytes[3]);
+    }
 }
 
 bool Is_Dv(const Riff_Stream_Record& Stream)
@@ -149,8 +157,9 @@ void File_Riff::Movi_Navigate()
 /// data.
 File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
 {
-    Span_Offset = Offset;
-    Chunk_Header Chunk = {.Code = Buffer_Read_Int32BE(), .Size = Buffer_Read_Int32LE()};
+    Span_Offset = Offset + Header_Minimum;
+    const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor + Offset;
+    Chunk_Header Chunk = {static_cast<uint32_t>(Integer_BE<4>(Bytes)), static_cast<uint32_t>(Integer_LE<4>(Bytes + 4))};
     const auto Is_Within_List = [&] {
         const uint64_t List_End = Span_End_At(Span_Level - 2);
         const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset;

@@ -195,6 +195,8 @@ void File_Riff::Ds64_Read()
 
 void File_Riff::Bext_Read()
 {
+    if (!Tag_Is_Wanted())
+        return;
     const auto Description = Buffer_Read_Text_Local(256);
     const auto Originator = Buffer_Read_Text_Local(32);
     Buffer_Skip_Bytes(32);
