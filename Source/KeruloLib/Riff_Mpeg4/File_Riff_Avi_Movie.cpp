@@ -189,26 +189,22 @@ void File_Riff::Movi_Header_Read()
         return;
     }
 
+    // The last bytes are too few for a header: they come again with the next ones, or none do.
     const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
     const size_t Left = Span_Left();
-    const size_t End = Left - (Span_Is_Complete() ? 0 : List_Header_Size - 1);
+    const size_t End = Left - (Span_Is_Complete() ? Header_Minimum : List_Header_Size) + 1;
     Chunk_Header Chunk;
     size_t Offset = 0;
-    while (Offset < End)
-    {
-        if (Bytes[Offset] >= '0' && Left - Offset >= Header_Minimum && Code_Is_Possible(Bytes + Offset))
-            Chunk = Movi_Chunk_At(Offset);
-        if (Chunk.Code)
+    for (; Offset < End; Offset++)
+        if (Code_Is_Possible(Bytes + Offset) && (Chunk = Movi_Chunk_At(Offset)).Code)
             break;
-        Offset++;
-    }
     if (Chunk.Code && Offset <= 1)
     {
         Header_Set(Chunk.Code, Offset + Header_Minimum, Chunk.Size, 0);
         return;
     }
     Span_Offset = 0;
-    Header_Set(0, 0, Offset, 0);
+    Header_Set(0, 0, Chunk.Code || !Span_Is_Complete() ? Offset : Left, 0);
 }
 
 // ---- Indexes
