@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <string>
+#include <string_view>
 #include <vector>
 
 /// The frames of one file as the analysis reported them, in order; the position is the frame number.

@@ -105,6 +105,7 @@ bool File__Analyze::Span_Header_Phase()
         return false;
 
     // The header has a level of its own, so that its errors are told from those of the data.
+    // Every element comes through here, and Span_Open would take a tenth longer.
     for (int Opened = 0; Opened < 2; Opened++)
     {
         auto& Entry = Span_Stack[++Span_Level];
