@@ -104,7 +104,7 @@ private:
         const size_t Level = Owner.Span_Level_Read();
         if (!Level)
             return nullptr;
-        const void* const Siblings = Level == 1 ? &Rows : Owner.Table_Children[Level - 1];
+        const void* const Siblings = Level == 1 ? &Rows : Owner.Span_Stack[Level - 1].Table_Children;
         const uint64_t Code = Owner.Span_Code_At(Level);
         if (Owner.Table_Siblings != Siblings || Owner.Table_Code != Code) // many elements follow one of the same kind
         {
@@ -113,7 +113,7 @@ private:
             Owner.Table_Row = Siblings ? Find(*static_cast<const std::vector<Row>*>(Siblings), Code) : nullptr;
         }
         const auto* const Found = static_cast<const Row*>(Owner.Table_Row);
-        Owner.Table_Children[Level] = Found ? &Found->Children : nullptr;
+        Owner.Span_Stack[Level].Table_Children = Found ? &Found->Children : nullptr;
         return Found;
     }
 

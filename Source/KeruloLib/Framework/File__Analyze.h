@@ -345,8 +345,7 @@ private:
     template<class Parser>
     friend class Element_Table;
 
-    // What the element table found: for what each open element holds, and last of all.
-    std::array<const void*, Span_Levels> Table_Children = {};
+    // What the element table found last.
     const void* Table_Siblings = nullptr;
     uint64_t Table_Code = 0;
     const void* Table_Row = nullptr;
@@ -354,11 +353,12 @@ private:
     struct Span_Entry
     {
         uint64_t Code = 0;
-        uint64_t Begin = 0;     ///< offset in the input of the element's data
-        uint64_t End = Unknown; ///< offset in the input of the first byte after the element
-        bool Wait_More = false; ///< parsed again when more bytes arrive
-        bool Complete = false;  ///< all its bytes are in the buffer, so a short read is an error
-        bool Broken = false;    ///< could not be read; its data is skipped
+        uint64_t Begin = 0;                   ///< offset in the input of the element's data
+        uint64_t End = Unknown;               ///< offset in the input of the first byte after the element
+        bool Wait_More = false;               ///< parsed again when more bytes arrive
+        bool Complete = false;                ///< all its bytes are in the buffer, so a short read is an error
+        bool Broken = false;                  ///< could not be read; its data is skipped
+        const void* Table_Children = nullptr; ///< the element table's rows for what it holds
     };
 
     struct

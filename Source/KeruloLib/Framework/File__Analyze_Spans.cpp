@@ -252,6 +252,7 @@ void File__Analyze::Span_Open(uint64_t Length)
     Level.Wait_More = false;
     Level.Broken = Parent.Broken;
     Level.Complete = Parent.Complete;
+    Level.Table_Children = nullptr;
 }
 
 void File__Analyze::Span_Open_Inherit()
