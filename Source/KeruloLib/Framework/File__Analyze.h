@@ -275,9 +275,8 @@ protected:
     void Span_Open(uint64_t Length = Unknown); ///< a level of the parser's own, up to the parent's end at most
     void Span_Open_Inherit();                  ///< with the parent's end and state
     void Span_Close();
-    void Span_Stack_Save();    ///< before a jump to the end of the input ...
-    void Span_Stack_Restore(); ///< ... to come back later, if Saved_Position_Wanted
-    bool Span_Stack_Is_Saved() const { return !Saved_Levels.empty(); }
+    void Span_Stack_Save();         ///< before a jump to the end of the input ...
+    void Span_Stack_Restore();      ///< ... to come back later, if Saved_Position_Wanted
     bool Start_Code_Seek();         ///< a Sync_Seek for 00 00 01
     bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
     void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);

@@ -58,8 +58,7 @@ void File_Mpeg4::Media_Data_Start()
     Format_Accept(u"QuickTime");
     if (!Samples_Known())
     {
-        if (!Span_Stack_Is_Saved()) // the way back leads to the beginning, whichever atom asked for it
-            Span_Stack_Save();
+        Span_Stack_Save();
         Span_Skip();
         return;
     }
