@@ -106,11 +106,16 @@ std::string Analysis_Core::Summary_Text()
             Output.append(Header_Line()).append("\n\n");
             File_Header_Append(Output, File);
         }
-        if (Has_Dv_Track(File))
+        const std::string Read_Failure = General_Field(File, u"Read_Failure");
+        if (Read_Failure == "All")
+            Output.append("This file could not be read: ").append(General_Field(File, u"CompleteName"));
+        else if (Has_Dv_Track(File))
             Output.append(Line_Breaks_Fix(Closing_Stats(File)));
         else
             Output.append("This file does not appear to include a DV track.");
         Output.append("\n");
+        if (Read_Failure == "Parts")
+            Output.append("\nWarning, parts of this file could not be read\n");
         FrameCount_Check_Append(Output, File, File_Count);
     }
     return Output;

@@ -4,6 +4,7 @@
 #include "TobalLib/Thread.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace
 {
@@ -86,14 +87,67 @@ void Disk_File::Close()
     Handle = Platform::Handle_None;
     Position = Unknown;
     Size = Unknown;
+    Hole = 0;
+    Hole_Checked = Hole_Usual;
+    Damaged = false;
 }
 
 size_t Disk_File::Bytes_Read(void* Buffer, size_t Count)
 {
-    const size_t Read = Platform::File_Read(Handle, Buffer, Count);
+    const size_t Read = Platform::File_Read(Handle, Buffer, Count).Count;
     if (Position != Unknown)
         Position += Read;
     return Read;
+}
+
+size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
+{
+    // A drive tries long before it gives a sector up, so a large hole is crossed in larger steps.
+    constexpr uint64_t Step = 4096;
+    constexpr uint64_t Step_Large = 65536;
+
+    auto* const Bytes = static_cast<char*>(Buffer);
+    size_t Done = 0;
+    while (Done < Count)
+    {
+        const uint64_t Begin = Position_Read();
+        const auto [Read, Failed] = Platform::File_Read(Handle, Bytes + Done, Count - Done);
+        Done += Read;
+        Position = Begin + Read;
+        if (Read)
+        {
+            Hole = 0;
+            Hole_Checked = Hole_Usual;
+        }
+        if (!Failed || Position >= Byte_Size())
+            break;
+
+        Damaged = true;
+        if (Hole >= Hole_Checked && !Is_Readable_Ahead())
+            break;
+        const uint64_t Piece = Hole < Hole_Usual ? Step : Step_Large;
+        const size_t Skipped = std::min({Piece - Position % Piece, uint64_t{Count - Done}, Byte_Size() - Position});
+        if (!Position_Move(Position + Skipped))
+            break;
+        std::memset(Bytes + Done, 0, Skipped);
+        Done += Skipped;
+        Hole += Skipped;
+    }
+    return Done;
+}
+
+/// Tells a large scratch from a drive that is gone, by a few places up to the end of the file.
+bool Disk_File::Is_Readable_Ahead()
+{
+    const uint64_t Begin = Position_Read();
+    bool Is_Readable = false;
+    for (uint64_t Left = Byte_Size() == Unknown ? 0 : Byte_Size() - Begin; Left && !Is_Readable; Left /= 2)
+    {
+        char Byte;
+        Is_Readable = Platform::File_Seek(Handle, Begin + Left - 1) && Platform::File_Read(Handle, &Byte, 1).Count;
+    }
+    Hole_Checked = Hole * 2;
+    return Position_Move(Begin) && Is_Readable;
 }
 
 size_t Disk_File::Bytes_Write(const void* Data, size_t Count)
@@ -121,8 +175,9 @@ uint64_t Disk_File::Position_Read()
 
 bool Disk_File::Position_Move(uint64_t Offset)
 {
-    Position = Unknown;
-    return Platform::File_Seek(Handle, Offset);
+    const bool Is_There = Platform::File_Seek(Handle, Offset);
+    Position = Is_There ? Offset : Unknown;
+    return Is_There;
 }
 
 Text_String Disk_File::Created_Utc_Text() const

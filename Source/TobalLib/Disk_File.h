@@ -28,6 +28,9 @@ public:
     bool Is_Open() const { return Handle >= 0; }
 
     size_t Bytes_Read(void* Buffer, size_t Count); ///< 0 at the end or on failure
+    /// Gives zeros for what can't be read, and reads on behind it; 0 at the end, or when nothing more can be read.
+    size_t Bytes_Read_On(void* Buffer, size_t Count);
+    bool Is_Damaged() const { return Damaged; } ///< something could not be read
     size_t Bytes_Write(const void* Data, size_t Count);
     uint64_t Byte_Size(); ///< Unknown when the platform can't tell, 0 when nothing is open
     uint64_t Position_Read();
@@ -45,8 +48,14 @@ public:
     static bool Content_Read(const Text_String& Name, std::string& Content, size_t Limit = Text_None);
 
 private:
+    bool Is_Readable_Ahead();
+
     Text_String Name;
     uint64_t Position = Unknown;
     uint64_t Size = Unknown;
+    static constexpr uint64_t Hole_Usual = 1024 * 1024;
+    uint64_t Hole = 0;                  ///< bytes that couldn't be read since the last one that could
+    uint64_t Hole_Checked = Hole_Usual; ///< a hole of this size may be the end of the drive
+    bool Damaged = false;
     int Handle = -1;
 };

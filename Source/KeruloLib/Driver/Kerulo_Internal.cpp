@@ -1,7 +1,6 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 
 #include "KeruloLib/Export/Report.h"
-#include "TobalLib/Disk_File.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
@@ -96,7 +95,7 @@ size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
 {
     Settings.Progress_Set(0);
     bool Analysed = false;
-    if (Disk_File::Path_Exists(Name) && Nested_Sources.size() < Nested_Limit)
+    if (Nested_Sources.size() < Nested_Limit)
     {
         const auto Identity = Platform::Directory_Identity(Name);
         if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) == Nested_Sources.end())

@@ -59,6 +59,7 @@ private:
     void File_Start_Send(uint64_t Size) const;
     bool File_Feed(Disk_File& File, const Text_String& Name);
     bool Parser_Detect(Disk_File& File, const Text_String& Name);
+    void Read_Failure_Set(std::u16string_view Extent);
 
     const Thread* Runner = nullptr;
     Analysis_Settings Settings; ///< has a lock of its own, taken after the one below

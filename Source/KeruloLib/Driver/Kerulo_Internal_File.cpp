@@ -36,6 +36,7 @@ bool Kerulo_Internal::File_Analyse(const Text_String& Name)
     {
         Parser_Create(u"Unknown");
         Buffer_Begin(Unknown, Name);
+        Read_Failure_Set(u"All");
         Buffer_End();
         return false;
     }
@@ -99,7 +100,7 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
             }
         }
 
-        const size_t Count = File.Bytes_Read(Block.get(), Block_Size);
+        const size_t Count = File.Bytes_Read_On(Block.get(), Block_Size);
         if (!Count)
             break;
         Position += Count;
@@ -108,7 +109,21 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
     if (!Size)
         Parsed = Buffer_Feed(nullptr, 0);
 
-    return Parsed.Accepted && Buffer_End();
+    if (!Parsed.Accepted)
+        return false;
+    if (File.Is_Damaged())
+        Read_Failure_Set(Parser->Stream_Field_Get(0, General_Format).empty() ? u"All" : u"Parts");
+    return Buffer_End();
+}
+
+/// For the host: which part of the file could not be read.
+void Kerulo_Internal::Read_Failure_Set(std::u16string_view Extent)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    if (!Parser->Stream_Field_Get_Named(Stream_Kind::General, 0, u"Read_Failure").empty())
+        return; // the parser knows better
+    Parser->Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Extent);
+    Parser->Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
 }
 
 bool Kerulo_Internal::Parser_Create(std::u16string_view Name)

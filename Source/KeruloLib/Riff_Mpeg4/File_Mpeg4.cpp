@@ -107,6 +107,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"idsc", &File_Mpeg4::Image_Data_Read},
         {"jp2c", &File_Mpeg4::Jpeg2000_Codestream_Read},
         {"mdat", &File_Mpeg4::Media_Data_Start, {{Sample_Gap}, {Element_Any, &File_Mpeg4::Sample_Read}}},
+        {"meta", &File_Mpeg4::Item_Header_Start},
         {"moof", &File_Mpeg4::Fragment_Start,
             {{"traf", nullptr,
                 {{"tfhd", &File_Mpeg4::Fragment_Track_Read}, {"trun", &File_Mpeg4::Fragment_Run_Read}}}}},

@@ -75,6 +75,7 @@ private:
     void Jpeg2000_Codestream_Read();
     void Package_Read();
 
+    void Item_Header_Start() { Header_Met = true; } ///< of pictures (HEIF), which are no movie
     void Movie_Start();
     void Movie_Compression_Read();
     void Compressed_Movie_Read();
@@ -145,6 +146,8 @@ private:
 
     Mpeg4_Sample_Map Sample_Map;
     bool Samples_Mapped = false;
+    bool Header_Met = false;
+    bool Media_Met = false;
     bool Movie_Sought = false;      ///< the movie header wasn't found where it should be
     bool Fragments_Awaited = false; ///< the movie goes on in fragments, and the end of the file wasn't reached yet
     std::map<uint32_t, Sample_Defaults> Track_Defaults;

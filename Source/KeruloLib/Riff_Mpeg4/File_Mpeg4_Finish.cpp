@@ -24,6 +24,12 @@ void File_Mpeg4::Streams_Conclude()
     }
     Tracks.clear();
 
+    if (Media_Met && !Header_Met)
+    {
+        // A recorder writes the header last; without it nothing is known of the media.
+        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"All", Replace);
+        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+    }
     Encoder_Vendor_Set();
     if (Referenced_Size)
         Stream_Field_Set(General_FileSize, Input_Size + Referenced_Size, Replace);

@@ -56,6 +56,7 @@ std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& D
 void File_Mpeg4::Media_Data_Start()
 {
     Format_Accept(u"QuickTime");
+    Media_Met = true;
     if (!Samples_Known())
     {
         Span_Stack_Save();

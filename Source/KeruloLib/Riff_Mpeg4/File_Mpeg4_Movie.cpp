@@ -61,6 +61,7 @@ void File_Mpeg4::Package_Read()
 
 void File_Mpeg4::Movie_Start()
 {
+    Header_Met = true;
     Format_Accept(u"QuickTime");
     if (!Tracks.empty())
         Span_Skip(); // a second one, or the second time

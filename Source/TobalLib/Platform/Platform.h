@@ -52,7 +52,12 @@ inline constexpr int Handle_Busy = -2; ///< refused for now, a second try can he
 /// Regular files only; a handle, or one of the two above.
 int File_Open(const Text_String& Name, Access Access, Disposition Disposition);
 void File_Close(int Handle);
-size_t File_Read(int Handle, void* Buffer, size_t Count);
+struct Read_Result
+{
+    size_t Count;
+    bool Failed; ///< an error came behind these bytes, not the end of the file
+};
+Read_Result File_Read(int Handle, void* Buffer, size_t Count);
 size_t File_Write(int Handle, const void* Data, size_t Count);
 bool File_Seek(int Handle, uint64_t Offset);
 bool File_Seek_End(int Handle);

@@ -53,7 +53,7 @@ bool Passes_By_Itself(int Error)
 
 /// Moves all the bytes asked for, unless the end or a failure comes first.
 template<class Function, class Pointer>
-size_t Bytes_Move(Function Move, int Handle, Pointer Bytes, size_t Count)
+Read_Result Bytes_Move(Function Move, int Handle, Pointer Bytes, size_t Count)
 {
     size_t Moved = 0;
     while (Moved < Count)
@@ -62,9 +62,9 @@ size_t Bytes_Move(Function Move, int Handle, Pointer Bytes, size_t Count)
         if (Result > 0)
             Moved += static_cast<size_t>(Result);
         else if (Result == 0 || errno != EINTR)
-            break;
+            return {Moved, Result != 0};
     }
-    return Moved;
+    return {Moved, false};
 }
 }
 
@@ -91,14 +91,14 @@ void File_Close(int Handle)
     close(Handle);
 }
 
-size_t File_Read(int Handle, void* Buffer, size_t Count)
+Read_Result File_Read(int Handle, void* Buffer, size_t Count)
 {
     return Bytes_Move(read, Handle, static_cast<char*>(Buffer), Count);
 }
 
 size_t File_Write(int Handle, const void* Data, size_t Count)
 {
-    return Bytes_Move(write, Handle, static_cast<const char*>(Data), Count);
+    return Bytes_Move(write, Handle, static_cast<const char*>(Data), Count).Count;
 }
 
 bool File_Seek(int Handle, uint64_t Offset)

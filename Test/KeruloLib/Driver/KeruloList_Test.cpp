@@ -67,14 +67,16 @@ bool Wait(const KeruloList_Handle& List)
 class KeruloList : public testing::Test
 {
 protected:
-    /// The files of the list, without the test's folder, joined with blanks; one without description is "-".
+    /// The files of the list, without the test's folder, joined with blanks.
     std::string Names() const
     {
         std::string Result;
         for (size_t File = 0; File < List.Files_Count(); ++File)
         {
-            const auto Name = List.Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName").Utf8_Encode();
-            Result += (Result.empty() ? "" : " ") + (Name.empty() ? "-" : Name.substr(Folder.Root.native().size() + 1));
+            auto Name = List.Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName").Utf8_Encode();
+            if (Name.starts_with(Folder.Root.native()))
+                Name.erase(0, Folder.Root.native().size() + 1);
+            Result += (Result.empty() ? "" : " ") + Name;
         }
         return Result;
     }
@@ -102,7 +104,7 @@ TEST_F(KeruloList, Opens_Files_Folders_And_Patterns_In_A_Mix)
         List.Names_Add(u"http://host/video.dv");
         List.Names_Add(Folder.Path("single"));
         ASSERT_TRUE(Wait(List));
-        EXPECT_EQ(Names(), ".hidden tape/1 tape/2 tape/deep/3 c1.txt c2.txt real*.txt - single");
+        EXPECT_EQ(Names(), ".hidden tape/1 tape/2 tape/deep/3 c1.txt c2.txt real*.txt http://host/video.dv single");
         EXPECT_EQ(Answer, Threaded ? 0U : 7U);
     }
 }
@@ -185,13 +187,13 @@ TEST_F(KeruloList, Tells_Which_File_An_Event_Belongs_To)
     Folder.File_Make("first", "12345");
     Folder.File_Make("empty", "");
     List.Names_Add(Folder.Path("first"));
-    List.Names_Add(u"ftp://host/1.dv"); // takes a place in the list, but sends nothing
+    List.Names_Add(u"ftp://host/1.dv"); // can't be opened, but takes a place in the list
     List.Names_Add(Folder.Path("empty"));
     List.Names_Add(Platform::Name_From_Native(Media_Dv_Make().native()));
     ASSERT_TRUE(Wait(List));
 
     using Sizes = std::map<uint32_t, std::vector<uint64_t>>;
-    EXPECT_EQ(Events.Sizes, (Sizes{{0, {5}}, {2, {0}}, {3, {3600000}}}));
+    EXPECT_EQ(Events.Sizes, (Sizes{{0, {5}}, {1, {0}}, {2, {0}}, {3, {3600000}}}));
     for (const auto& [File, Codes] : Events.Codes)
     {
         EXPECT_EQ(Codes.front(), Event_File_Start_Code) << File;

@@ -1,0 +1,82 @@
+#include "Support/Avi_File.h"
+#include "Support/Dv_Frames.h"
+#include "Support/Failing_Drive.h"
+#include "Support/File_Reports.h"
+#include "Support/Mov_File.h"
+#include "Support/Temporary_Folder.h"
+
+#include <sys/stat.h>
+
+// What can't be read must be told: a tape is thrown away when its file is said to be sound.
+
+namespace
+{
+constexpr size_t Frame_Size = 144000;
+constexpr uint64_t To_The_End = UINT64_MAX;
+
+std::vector<std::string> Frames_Make(size_t Count)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, Count, [&](size_t, const Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    return Frames;
+}
+
+std::string Summary_Of(const Text_String& Name)
+{
+    Analysis_Core Core;
+    Core.Session_Start();
+    Core.List().Names_Add(Name);
+    return Core.Summary_Text();
+}
+
+TEST(Read_Failure, Is_Told_In_The_Summary)
+{
+    const auto Frames = Frames_Make(40);
+    const Avi_File Avi(Frames, {});
+    std::string Raw;
+    for (const auto& Frame : Frames)
+        Raw += Frame;
+    const std::string Movie = Mov_File(Frames).Bytes(Mov_File::Layout::Header_Last);
+
+    const std::string Part_Lost = "parts of this file could not be read";
+    const std::string All_Lost = "This file could not be read: ";
+    const std::string Frames_Lost = "frame count is maybe incoherant (reported by Kerulo: 40)";
+    const struct
+    {
+        const char* Name;
+        std::string_view Bytes;
+        uint64_t Begin; ///< of what can't be read
+        uint64_t End;
+        std::vector<std::string> Said;
+    } Cases[] = {
+        {"sound.dv", Raw, To_The_End, To_The_End, {"Frame Count: 40\n", "No identified errors"}},
+        {"scratch.dv", Raw, 3 * Frame_Size + 8192, 3 * Frame_Size + 8193, {"DIF incoherency: 1 frames", Part_Lost}},
+        {"scratch.avi", Avi.Bytes, Avi.Frame_Offsets[7] + 20000, Avi.Frame_Offsets[7] + 30000,
+            {"DIF incoherency: 1 frames", Part_Lost}},
+        {"hole.dv", Raw, 5 * Frame_Size, 25 * Frame_Size, {"DIF incoherency", Part_Lost}},
+        {"gone.dv", Raw, 4 * Frame_Size, To_The_End, {Part_Lost, Frames_Lost}},
+        {"gone.avi", Avi.Bytes, Avi.Frame_Offsets[4], To_The_End, {Part_Lost, Frames_Lost}},
+        {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
+        {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
+        {"dead.avi", Avi.Bytes, 0, To_The_End, {All_Lost}},
+    };
+    const Temporary_Folder Folder;
+    for (const auto& Case : Cases)
+    {
+        const auto Name = Folder.File_Make(Case.Name, Case.Bytes);
+        const Failing_Drive Drive(Folder.Root / Case.Name, Case.Begin, Case.End);
+        const auto Summary = Summary_Of(Name);
+        for (const auto& Said : Case.Said)
+            EXPECT_NE(Summary.find(Said), std::string::npos) << Case.Name << " lacks " << Said << ":\n" << Summary;
+        EXPECT_EQ(Summary.find("could not be read") == std::string::npos, Case.Name == std::string("sound.dv"));
+    }
+}
+
+TEST(Read_Failure, Leaves_A_File_Its_Name)
+{
+    const Temporary_Folder Folder;
+    ASSERT_EQ(mkfifo((Folder.Root / "pipe.dv").c_str(), 0600), 0);
+    for (const Text_String& Name : {Folder.Path("pipe.dv"), Text_String(u"http://host/tape.dv")})
+        EXPECT_EQ(Summary_Of(Name), "This file could not be read: " + Name.Utf8_Encode() + "\n");
+}
+}
