@@ -2,7 +2,9 @@
 
 #include "KeruloLib/Framework/File__Analyze.h"
 
+#include <array>
 #include <memory>
+#include <vector>
 
 /// The base of the audio parsers whose files carry tags around the audio data: ID3v2 before it, and APE, Lyrics3 and
 /// ID3v1 after it, in any combination. The tags are read by parsers of their own, whose fields go to the General
@@ -14,18 +16,22 @@
 ///  3. creates its stream with Audio_Stream_Ensure, and calls Tag_Parser_Merge after it accepted;
 ///  4. goes on with Tag_Aware_Jump, Tag_Aware_Jump_From_End and Tag_Aware_Finish in place of Parse_Jump and
 ///     Parse_Finish, and returns right after them;
-///  5. ends Streams_Conclude with Tag_Sizes_Adjust.
+///  5. ends a Streams_Conclude of its own with Tag_Sizes_Adjust.
 class File__Tags_Helper : public File__Analyze
 {
 protected:
     File__Tags_Helper();
     ~File__Tags_Helper() override;
 
-    /// Reads the tags at the beginning of each buffer.
+    /// Goes on with a jump that waits for the end tags, and reads the tags that the buffer begins with.
     void Buffer_Parse() override;
+    void Streams_Conclude() override { Tag_Sizes_Adjust(); }
+    /// The audio data ended where a tag begins. A parser that read frames, but too few to accept, does so now.
+    virtual void Audio_End_Reached() {}
 
     /// Looks whether a tag begins that many bytes after Buffer_Cursor. False: wait for more bytes. A leading tag is
-    /// read at once. Found: the end tags begin there, so the place is as good as a frame's begin.
+    /// read at once, and Buffer_Cursor moves behind it. Found: a tag begins there, so the place is as good as a
+    /// frame's begin.
     bool Tag_Sync_Check(bool& Found, size_t Ahead = 0);
     /// Reads the tags that begin at Buffer_Cursor, and moves behind them. False: wait for more bytes.
     bool Tag_Parser_Feed();
@@ -38,12 +44,13 @@ protected:
 
     /// Parse_Jump, once the end tags are known. Unknown stands for the current position. Return right after it.
     void Tag_Aware_Jump(uint64_t Target = Unknown);
-    /// To that many bytes before the end tags; a shorter file is finished.
+    /// To that many bytes before the end of the audio data, but never back; shorter audio data is finished.
     void Tag_Aware_Jump_From_End(uint64_t Distance);
     /// Reads the end tags and finishes.
     void Tag_Aware_Finish();
 
-    /// Offset in the input of the first byte after the audio data. The end tags are known after the first jump.
+    /// Offset in the input of the first byte after the audio data. It is known for certain after the first jump, and
+    /// before it as soon as the buffer holds the end of the input.
     uint64_t Audio_Data_End() const { return Input_Size == Unknown ? Unknown : Input_Size - Tag_Bytes_End; }
 
     uint64_t Tag_Bytes_Start = 0; ///< of the tags before the audio data
@@ -51,6 +58,39 @@ protected:
     uint64_t Tag_Bytes_Fed = 0;   ///< of all tags that were read
 
 private:
+    enum class Tag : uint8_t
+    {
+        Id3v1,
+        Lyrics3,
+        Lyrics3v2,
+        Ape,
+        Id3v2,
+        None,
+    };
+    struct Tag_Place
+    {
+        uint64_t Offset = Unknown;
+        uint64_t Size = 0;
+    };
+
+    bool Buffer_Is_Last() const { return Payload_Whole || Buffer_Origin + Buffer_Length >= Input_Size; }
+    bool Tag_Look(size_t Ahead, Tag& Found);
+    void Tag_Open(Tag Kind);
+    void Tag_Close();
+    bool End_Tags_Search();
+    std::string_view End_Bytes(uint64_t Count) const;
+    void Jump_Ask(uint64_t Lowest, uint64_t Distance);
+    void Jump_Go_On();
+
     std::unique_ptr<File__Analyze> Tag_Parser;
-    uint64_t Tag_Remaining = 0; ///< bytes of the current tag still to come
+    uint64_t Tag_Remaining = 0;                            ///< bytes of the current tag still to come
+    std::vector<std::unique_ptr<File__Analyze>> Tags_Read; ///< in the file's order, until the host has accepted
+
+    std::array<Tag_Place, 4> End_Tags; ///< by Tag
+    bool End_Tags_Known = false;
+
+    bool Jump_Waits = false; ///< for the end tags
+    uint64_t Jump_Lowest = 0;
+    uint64_t Jump_Distance = 0;     ///< from the end of the audio data, or Unknown
+    uint64_t Search_From = Unknown; ///< where the search asked to read on
 };
