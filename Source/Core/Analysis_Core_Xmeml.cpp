@@ -93,16 +93,10 @@ void Marker_Write(Xml_Writer& Xml, const Frame_Row& Row, int Version)
 std::string File_Url(const Text_String& Complete_Name)
 {
     const std::string Native = Platform::Native_Name(Complete_Name);
-    const bool Is_Utf8 = !Text_String::Utf8_Make(Native).empty();
     std::string Url = "file://localhost";
     if (!Native.starts_with('/'))
         Url += '/';
-    for (const char Byte : Url_Percent_Encode(Native))
-        if (Is_Utf8 || static_cast<unsigned char>(Byte) < 0x80)
-            Url += Byte;
-        else
-            Url += '%' + Byte_Hex_Lower(static_cast<uint8_t>(Byte));
-    return Url;
+    return Url + Url_Percent_Encode(Native);
 }
 }
 

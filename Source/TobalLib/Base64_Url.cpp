@@ -1,5 +1,7 @@
 #include "TobalLib/Base64_Url.h"
 
+#include <cstdint>
+
 std::string Base64_Encode(std::string_view Bytes)
 {
     constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -19,21 +21,16 @@ std::string Base64_Encode(std::string_view Bytes)
 
 std::string Url_Percent_Encode(std::string_view Text)
 {
-    constexpr std::string_view Unsafe = "\"#%<>[\\]^`{|}\x7F";
+    constexpr char Digits[] = "0123456789abcdef";
+    constexpr std::string_view Unsafe = "\"#%<>?[\\]^`{|}\x7F";
     std::string Result;
     for (const auto Char : Text)
     {
         const auto Byte = static_cast<uint8_t>(Char);
-        if (Byte <= 0x20 || Unsafe.find(Char) != Unsafe.npos)
-            Result.append(1, '%').append(Byte_Hex_Lower(Byte));
+        if (Byte <= 0x20 || Byte >= 0x80 || Unsafe.find(Char) != Unsafe.npos)
+            Result.append({'%', Digits[Byte >> 4], Digits[Byte & 0x0F]});
         else
             Result += Char;
     }
     return Result;
-}
-
-std::string Byte_Hex_Lower(uint8_t Byte)
-{
-    constexpr char Digits[] = "0123456789abcdef";
-    return {Digits[Byte >> 4], Digits[Byte & 0x0F]};
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace
 {
@@ -60,7 +61,8 @@ char32_t Utf8_Character_Take(std::string_view& Text)
     return Character;
 }
 
-std::u16string Utf8_Decode(std::string_view Text)
+/// Nothing when a character is malformed; without a leading mark.
+std::optional<std::u16string> Utf8_Decode(std::string_view Text)
 {
     // No text has more units than bytes.
     std::u16string Result(Text.size(), u'\0');
@@ -75,7 +77,7 @@ std::u16string Utf8_Decode(std::string_view Text)
 
         const auto Character = Utf8_Character_Take(Text);
         if (Character == 0)
-            return {};
+            return std::nullopt;
         if (Character >= 0x10000)
         {
             *Output++ = static_cast<char16_t>(0xD7C0 + (Character >> 10));
@@ -88,6 +90,36 @@ std::u16string Utf8_Decode(std::string_view Text)
     if (Result.starts_with(Byte_Order_Mark))
         Result.erase(0, 1);
     return Result;
+}
+
+/// The bytes of a character that the end of the text cuts off.
+size_t Utf8_Cut_Length(std::string_view Text)
+{
+    size_t Cut = 1;
+    while (Cut < std::min<size_t>(Text.size(), 3) && (static_cast<uint8_t>(Text[Text.size() - Cut]) & 0xC0) == 0x80)
+        ++Cut;
+    if (Cut > Text.size())
+        return 0;
+    const auto Begun = Text.substr(Text.size() - Cut);
+    const auto Lead = static_cast<uint8_t>(Begun.front());
+    const size_t Length = Lead >= 0xF0 ? 4 : Lead >= 0xE0 ? 3 : 2;
+    const auto Is_Begun = [&](char Continuation) {
+        const std::string Whole = std::string(Begun).append(Length - Cut, Continuation);
+        std::string_view Rest = Whole;
+        return Utf8_Character_Take(Rest) != 0;
+    };
+    return Lead >= 0xC2 && Cut < Length && (Is_Begun('\x80') || Is_Begun('\xBF')) ? Cut : 0;
+}
+
+/// Text of no declared encoding, when its bytes are those of UTF-8.
+std::optional<std::u16string> Undeclared_Utf8_Decode(std::string_view Text)
+{
+    const size_t Cut = Utf8_Cut_Length(Text);
+    Text.remove_suffix(Cut);
+    // After nothing but ASCII a single byte is the last letter of "café" in Windows-1252.
+    if (Cut == 1 && std::ranges::all_of(Text, [](char Byte) { return static_cast<uint8_t>(Byte) < 0x80; }))
+        return std::nullopt;
+    return Utf8_Decode(Text);
 }
 
 void Utf8_Character_Append(std::string& Text, char32_t Character)
@@ -151,18 +183,18 @@ Text_String& Text_String::Utf8_Assign(const char* Text)
 Text_String& Text_String::Utf8_Assign_Sized(const char* Text, size_t Length)
 {
     if (Text)
-        *this = Utf8_Decode(Text_Until_Nul(Text, Length));
+        *this = Utf8_Decode(Text_Until_Nul(Text, Length)).value_or(std::u16string());
     return *this;
 }
 
 Text_String Text_String::Utf8_Make(const char* Text)
 {
-    return Text ? Utf8_Decode(Text) : std::u16string();
+    return Text ? Utf8_Decode(Text).value_or(std::u16string()) : std::u16string();
 }
 
 Text_String Text_String::Utf8_Make(std::string_view Text)
 {
-    return Utf8_Decode(Text.substr(0, Text.find('\0')));
+    return Utf8_Decode(Text.substr(0, Text.find('\0'))).value_or(std::u16string());
 }
 
 Text_String& Text_String::Local_Assign(const char* Text)
@@ -172,15 +204,14 @@ Text_String& Text_String::Local_Assign(const char* Text)
 
 Text_String& Text_String::Local_Assign_Sized(const char* Text, size_t Length)
 {
+    if (!Text)
+        return *this;
+    if (auto Decoded = Undeclared_Utf8_Decode(Text_Until_Nul(Text, Length)))
+        return *this = std::move(*Decoded);
     Latin1_Assign_Sized(Text, Length);
-    if (Text)
-    {
-        for (auto& Unit : *this)
-        {
-            if (Unit >= 0x80 && Unit < 0xA0)
-                Unit = Local_Units[Unit - 0x80];
-        }
-    }
+    for (auto& Unit : *this)
+        if (Unit >= 0x80 && Unit < 0xA0)
+            Unit = Local_Units[Unit - 0x80];
     return *this;
 }
 

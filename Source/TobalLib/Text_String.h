@@ -53,7 +53,8 @@ public:
     Text_String& Utf8_Assign_Sized(const char* Text, size_t Length);
     static Text_String Utf8_Make(const char* Text);
     static Text_String Utf8_Make(std::string_view Text);
-    Text_String& Local_Assign(const char* Text); ///< Windows-1252, whatever the user's locale
+    /// Text of no declared encoding: UTF-8 when it is valid, though its end may be cut off; else Windows-1252.
+    Text_String& Local_Assign(const char* Text);
     Text_String& Local_Assign_Sized(const char* Text, size_t Length);
     Text_String& Latin1_Assign(const char* Text);
     Text_String& Latin1_Assign_Sized(const char* Text, size_t Length);

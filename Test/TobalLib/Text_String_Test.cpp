@@ -66,6 +66,24 @@ TEST(Text_String, Eight_Bit_Code_Pages)
     EXPECT_EQ(Text.Latin1_Assign("\x80\xE9"), u"\u0080\u00E9");
 }
 
+TEST(Text_String, Text_Of_No_Declared_Encoding)
+{
+    const std::pair<const char*, std::u16string> Cases[] = {
+        {"M\xC3\xBCller", u"M\u00FCller"},
+        {"M\xFCller", u"M\u00FCller"},
+        {"\xEF\xBB\xBFtitle", u"title"},
+        {"\xEF\xBB\xBF", u""},
+        {"na\xC3\xAFve caf\xC3", u"na\u00EFve caf"}, // cut off by the length of a field
+        {"10 \xE2\x82", u"10 "},
+        {"caf\xE9", u"caf\u00E9"}, // a whole letter, and nothing else speaks for UTF-8
+        {"\xC3\xBC \xFC", u"\u00C3\u00BC \u00FC"},
+        {"\xC0\x80", u"\u00C0\u20AC"},
+        {"\xBC", u"\u00BC"},
+    };
+    for (const auto& [Bytes, Expected] : Cases)
+        EXPECT_EQ(Text_String().Local_Assign(Bytes), Expected);
+}
+
 TEST(Text_String, A_Nul_Ends_Sized_Input_And_Null_Changes_Nothing)
 {
     Text_String Text;

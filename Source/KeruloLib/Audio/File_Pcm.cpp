@@ -45,14 +45,14 @@ constexpr Pcm_Settings Settings_Rows[] = {
     {u"A_PCM/FLOAT/IEEE", {}, u"Float", {}, {}, {}},
     {u"fl32", {}, u"Float", {}, {}, u"32"},
     {u"fl64", {}, u"Float", {}, {}, u"64"},
-    {u"in24", {}, u"Big", u"Unsigned", {}, u"24"},
-    {u"in32", {}, u"Big", u"Unsigned", {}, u"32"},
+    {u"in24", {}, u"Big", u"Signed", {}, u"24"},
+    {u"in32", {}, u"Big", u"Signed", {}, u"32"},
     {u"raw ", {}, u"Little", u"Unsigned", {}, {}},
     {u"twos", {}, u"Big", u"Signed", {}, {}},
     {u"sowt", {}, u"Little", u"Signed", {}, {}},
     {u"SWF ADPCM", u"SWF", {}, {}, {}, {}},
     // Format tags of WAVE.
-    {u"1", {}, u"Little", u"Unsigned", {}, {}},
+    {u"1", {}, u"Little", u"Signed", {}, {}},
     {u"2", u"Microsoft", {}, {}, {}, {}},
     {u"3", {}, u"Float", {}, {}, {}},
     {u"10", u"OKI", {}, {}, {}, {}},
@@ -98,6 +98,7 @@ void File_Pcm::Stream_Describe(File__Analyze& Container, const Text_String& Code
 {
     File_Pcm Parser;
     Parser.Codec_Hint = Codec;
+    Parser.Resolution_Hint = Container.Stream_Field_Get(Pos, Audio_Resolution).UInt8_Parse();
     Container.Subparser_Open(&Parser);
     Container.Subparser_Feed_Buffer(&Parser, nullptr, 0);
     Container.Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, 0, Pos);
@@ -182,7 +183,9 @@ void File_Pcm::Streams_Populate()
         };
         Setting_Set(Row->Firm, Audio_Format_Settings_Firm, Audio_Codec_Settings_Firm);
         Setting_Set(Row->Endianness, Audio_Format_Settings_Endianness, Audio_Codec_Settings_Endianness);
-        Setting_Set(Row->Sign, Audio_Format_Settings_Sign, Audio_Codec_Settings_Sign);
+        // WAVE's samples of up to 8 bits are unsigned, all wider ones are not.
+        const bool Is_Narrow_Wave = Codec_Hint == u"1" && Resolution_Hint && Resolution_Hint <= 8;
+        Setting_Set(Is_Narrow_Wave ? u"Unsigned" : Row->Sign, Audio_Format_Settings_Sign, Audio_Codec_Settings_Sign);
         Setting_Set(Row->Itu, Audio_Format_Settings_ITU, Audio_Codec_Settings_ITU);
         if (!Row->Resolution.empty())
             Stream_Field_Set(Audio_Resolution, Row->Resolution);

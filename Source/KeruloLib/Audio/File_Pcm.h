@@ -9,6 +9,7 @@ class File_Pcm : public File__Analyze
 {
 public:
     Text_String Codec_Hint;
+    uint8_t Resolution_Hint = 0; ///< bits of a sample, where the container knows them
 
     /// Adds to a container's Audio stream what the codec identifier of its PCM track tells.
     static void Stream_Describe(File__Analyze& Container, const Text_String& Codec, size_t Pos);

@@ -198,7 +198,7 @@ protected:
     uint64_t Buffer_Peek_Int64BE() { return Integer_BE<8>(Bytes_Peek(8)); }
 
     Text_String Buffer_Read_Text_Utf8(size_t Size);
-    Text_String Buffer_Read_Text_Local(size_t Size); ///< Windows-1252
+    Text_String Buffer_Read_Text_Local(size_t Size); ///< of no declared encoding
     Text_String Buffer_Peek_Text_Local(size_t Size);
     Text_String Buffer_Read_Text_Latin1(size_t Size);
     Text_String Buffer_Read_Text_Utf16(size_t Size); ///< byte order from its mark

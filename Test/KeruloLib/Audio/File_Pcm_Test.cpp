@@ -10,10 +10,12 @@ TEST(File_Pcm, Described_By_Its_Container)
         const char16_t* Codec;
         std::string Payload;
         std::initializer_list<const char*> Lines;
+        uint8_t Resolution = 0;
     } Cases[] = {
-        {u"1", "", {"Format=PCM", "Format_Settings=Little / Unsigned", "BitRate_Mode=CBR"}},
+        {u"1", "", {"Format=PCM", "Format_Settings=Little / Signed", "BitRate_Mode=CBR"}, 16},
+        {u"1", "", {"Format_Settings=Little / Unsigned"}, 8},
         {u"45", "", {"Format_Settings=Microsoft / G.726", "Format_Settings_ITU=G.726"}},
-        {u"in24", "", {"Format_Settings_Endianness=Big", "Resolution=24"}},
+        {u"in24", "", {"Format_Settings=Big / Signed", "Resolution=24"}},
         {u"SOWT", "", {"Format=PCM"}},
         {u"VOB", "\1\0\4\0\5\x80"s,
             {"Channel(s)=6", "SamplingRate=48000", "BitRate=4608000", "ChannelPositions=Front: L C R, Side: L R, LFE",
@@ -22,10 +24,11 @@ TEST(File_Pcm, Described_By_Its_Container)
         {u"M2TS", "\0\0\x81\x40"s, {"Channel(s)=5", "BitRate=4608000"}},
         {u"M2TS", "\0\0\x1F\xC0"s, {"Channel(s)=0", "SamplingRate=0"}},
     };
-    for (const auto& [Codec, Payload, Lines] : Cases)
+    for (const auto& [Codec, Payload, Lines, Resolution] : Cases)
     {
         File_Pcm Parser;
         Parser.Codec_Hint = Codec;
+        Parser.Resolution_Hint = Resolution;
         const auto Found = Feed(Parser, Payload);
         for (const std::string Line : Lines)
             EXPECT_NE(Found.find("Audio 0 " + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
