@@ -1,5 +1,6 @@
 #include "KeruloLib/Driver/Parser_Registry.h"
 
+#include "KeruloLib/Audio/File_Ac3.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
@@ -28,6 +29,7 @@ constexpr Parser_Row Rows[] = {
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Riff", 16, Make<File_Riff>},
+    {u"Ac3", 31, Make<File_Ac3>},
     {u"Amv", 36, Make<File_Rejecting>},
     {u"Midi", 43, Make<File_Rejecting>},
     {u"Png", 60, Make<File_Png>},

@@ -178,6 +178,7 @@ private:
     void Elementary_Stream_Read();
     void Descriptors_Parse();
     void Avc_Config_Read();
+    void Ac3_Parser_Set();
     void Ac3_Config_Read();
     void Bitrate_Read();
     void Bitrate_Box_Read();
@@ -234,7 +235,6 @@ private:
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
     size_t Muxed_Stream_Create(Stream_Kind Kind);
     void Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos);
-    void Resolution_Tidy(size_t Pos);
     void Encoder_Vendor_Set();
     void Bit_Rate_Tidy();
     void Commercial_Name_Set();

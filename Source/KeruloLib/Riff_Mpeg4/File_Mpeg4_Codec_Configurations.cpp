@@ -1,8 +1,10 @@
+#include "KeruloLib/Audio/File_Ac3.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 namespace
 {
@@ -27,7 +29,7 @@ void File_Mpeg4::Descriptors_Parse()
     Subparser_Feed_Rest(&Parser);
     Parser.Parse_Finish();
     Subparser_Stream_Merge(&Parser, Kind_Current, 0, Pos_Current);
-    Resolution_Tidy(Pos_Current);
+    Audio_Resolution_Tidy(*this, Pos_Current);
     if (!Parser.Es_Parser)
         return;
     // It knows more of the stream than its codec's name does. Only DV is sure.
@@ -42,13 +44,23 @@ void File_Mpeg4::Avc_Config_Read()
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
 }
 
+void File_Mpeg4::Ac3_Parser_Set()
+{
+    auto Parser = std::make_unique<File_Ac3>();
+    Parser->Frame_Count_Limit = 2;
+    Track_Parser_Set(std::move(Parser));
+}
+
 /// The boxes of AC-3 and E-AC-3. Only the stream tells its channels: most writers say two, whatever they are.
 void File_Mpeg4::Ac3_Config_Read()
 {
     Stream_Field_Set(Audio_Channel_s_, u"", Replace);
-    auto* Parser = Track_Parser_Set(Parser_Make(u"Ac3"));
-    if (Parser && Stream_Field_Get(Audio_CodecID) != u"sac3")
-        Subparser_Feed_Rest(Parser);
+    Ac3_Parser_Set();
+    auto* const Parser = dynamic_cast<File_Ac3*>(Track_Current().Parser.get());
+    if (!Parser || Stream_Field_Get(Audio_CodecID) == u"sac3")
+        return;
+    (Span_Code == Element_Code("dac3").Value ? Parser->Box_Ac3_Pending : Parser->Box_Eac3_Pending) = true;
+    Subparser_Feed_Rest(Parser);
 }
 
 void File_Mpeg4::Bitrate_Read()

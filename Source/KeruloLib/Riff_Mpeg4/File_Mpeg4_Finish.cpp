@@ -1,5 +1,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 namespace
 {
@@ -66,7 +67,7 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
     Subparser_Stream_Merge(Parser, Kind, 0, Pos);
     if (Kind == Stream_Kind::Audio)
-        Resolution_Tidy(Pos);
+        Audio_Resolution_Tidy(*this, Pos);
     if (Kind != Stream_Kind::Video)
         return;
 
@@ -130,14 +131,6 @@ void File_Mpeg4::Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Vide
     Set(u"ID", Video_Get(u"ID") + u"-" + Get(u"ID"));
     Set(u"Source", Video_Get(u"Source"));
     Set(u"Source_Info", Video_Get(u"Source_Info"));
-}
-
-/// Compressed audio has no resolution, whatever the container says.
-void File_Mpeg4::Resolution_Tidy(size_t Pos)
-{
-    const auto& Format = Stream_Field_Get(Pos, Audio_Format);
-    if (Format == u"AAC" || Format == u"MPEG Audio" || Format == u"Vorbis")
-        Stream_Field_Erase(Pos, Audio_Resolution);
 }
 
 void File_Mpeg4::Encoder_Vendor_Set()

@@ -3,6 +3,7 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_TimeCode.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 namespace
 {
@@ -163,11 +164,13 @@ void File_Mpeg4::Sample_Entry_Audio()
         File_Pcm::Stream_Describe(*this, Code, Pos_Current);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
+    else if (Format == u"AC-3" || Format == u"E-AC-3")
+        Ac3_Parser_Set(); // QuickTime has no box for it
 
     Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
     if (Resolution && Code != u"mp4a" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
         Stream_Field_Set(Audio_Resolution, Resolution);
-    Resolution_Tidy(Pos_Current);
+    Audio_Resolution_Tidy(*this, Pos_Current);
     if (Sampling_Rate >= 1 && Sampling_Rate <= UINT32_MAX)
         Stream_Field_Set(Audio_SamplingRate, static_cast<uint32_t>(Sampling_Rate), Replace);
     if (Code == u"owma")

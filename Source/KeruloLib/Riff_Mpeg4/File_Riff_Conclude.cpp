@@ -1,4 +1,5 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 void File_Riff::Streams_Conclude()
 {
@@ -140,9 +141,7 @@ void File_Riff::Audio_Conclude(Riff_Stream_Record& Stream)
         Stream_Field_Set(Pos, Audio_Delay, Text_String::Number_Make(Delay, 0), Field_Write::Replace);
         Stream_Field_Set(0, Video_Delay, 0, Field_Write::Replace);
     }
-    const auto& Format = Stream_Field_Get(Pos, Audio_Format);
-    if (Format == u"AAC" || Format == u"MPEG Audio" || Format == u"Vorbis")
-        Stream_Field_Erase(Pos, Audio_Resolution);
+    Audio_Resolution_Tidy(*this, Pos);
 }
 
 // ---- From the indexes

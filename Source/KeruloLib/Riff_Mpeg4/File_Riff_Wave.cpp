@@ -52,6 +52,7 @@ void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& F
     static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
         {u"AAC", u"Adts"},
         {u"AC-3", u"Ac3"},
+        {u"A7FB87AF-2D02-42FB-A4D4-05CD93843BDD", u"Ac3"}, // E-AC-3 has no format tag
         {u"DTS", u"Dts"},
         {u"MPEG Audio", u"Mpega"},
         {u"Vorbis", u"Ogg"},
@@ -84,7 +85,12 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     else if (Codec == u"6750")
         Audio_Vorbis_Stream_Read(Pos);
     else if (Codec == u"FFFE")
+    {
         WaveFormat_Extensible_Read(*this, Buffer_Read_Span(Span_Left()), Pos);
+        const Text_String Sub_Format = Stream_Field_Get(Pos, Audio_Format);
+        if (Sub_Format != u"PCM" && Sub_Format != u"ADPCM") // described already
+            Audio_Parser_Make(Codec, Sub_Format, Pos);
+    }
 }
 
 /// The header packets of Vorbis: a count, the sizes of all but the last, then the packets.

@@ -37,3 +37,10 @@ void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_
     Container.Stream_Field_Set(Pos, Audio_ChannelPositions, Text_String::Utf8_Make(Channel_Mask_Positions(Mask)));
     Container.Stream_Field_Set(Pos, Audio_ChannelPositions_String2, Text_String::Utf8_Make(Channel_Mask_Counts(Mask)));
 }
+
+void Audio_Resolution_Tidy(File__Analyze& Container, size_t Pos)
+{
+    constexpr std::u16string_view Formats[] = {u"AAC", u"AC-3", u"E-AC-3", u"MPEG Audio", u"Vorbis"};
+    if (std::ranges::count(Formats, std::u16string_view(Container.Stream_Field_Get(Pos, Audio_Format))))
+        Container.Stream_Field_Erase(Pos, Audio_Resolution);
+}

@@ -25,6 +25,22 @@ inline std::string Bytes_LE(uint64_t Value, size_t Count)
     return {Bytes.rbegin(), Bytes.rend()};
 }
 
+/// Values of so many bits each, as they stand in a header; the last byte is filled up with zeros.
+using Bit_Fields = std::vector<std::pair<uint64_t, size_t>>;
+inline std::string Bits_BE(const Bit_Fields& Fields)
+{
+    std::string Bytes;
+    size_t Used = 0;
+    for (const auto& [Value, Count] : Fields)
+        for (size_t Bit = Count; Bit--; Used++)
+        {
+            if (Used % 8 == 0)
+                Bytes += '\0';
+            Bytes.back() = static_cast<char>(Bytes.back() | (Value >> Bit & 1) << (7 - Used % 8));
+        }
+    return Bytes;
+}
+
 /// Every field that has a value, a line each: "Video 0 Width=720".
 inline std::string Streams_Text(const File__Base& Parser)
 {
