@@ -9,7 +9,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
-#include "KeruloLib/Tag/File_Id3v2.h"
 
 #include <algorithm>
 
@@ -25,7 +24,6 @@ std::unique_ptr<File__Analyze> Make()
 constexpr Parser_Row Rows[] = {
     {u"Pcm", 0, Make<File_Pcm>},
     {u"Id3", 0, Make<File_Id3>},
-    {u"Id3v2", 0, Make<File_Id3v2>},
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Riff", 16, Make<File_Riff>},

@@ -105,6 +105,7 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
             {"ds64", &File_Riff::Ds64_Read},
             {"fact", &File_Riff::Fact_Read},
             {"fmt ", &File_Riff::Wave_Fmt_Read},
+            {"id3 ", &File_Riff::Id3v2_Chunk_Read},
         }},
     {"wave", &File_Riff::Form_Read,
         {

@@ -174,6 +174,8 @@ private:
     void W3di_Read();
     void General_Field_Add(std::u16string_view Name, const Text_String& Value);
 
+    std::unique_ptr<File__Analyze> Id3v2_Parser; ///< read, until the end
+
     // ---- AIFF and the other forms (File_Riff_Other.cpp)
 
     void Aiff_Form_Read();

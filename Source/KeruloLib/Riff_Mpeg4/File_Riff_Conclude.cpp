@@ -3,6 +3,7 @@
 
 void File_Riff::Streams_Conclude()
 {
+    Subparser_Stream_Merge(Id3v2_Parser.get(), Stream_Kind::General, 0, 0);
     if (Rf64)
         Stream_Field_Set(General_Format_Profile, u"RF64");
     if (const auto Sampling_Rate = Stream_Field_Get(0, Audio_SamplingRate).UInt64_Parse();

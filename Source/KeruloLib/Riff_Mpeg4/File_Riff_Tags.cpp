@@ -1,5 +1,7 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
+#include "KeruloLib/Tag/File_Id3v2.h"
+
 #include <algorithm>
 #include <array>
 
@@ -127,9 +129,15 @@ void File_Riff::Info_Id3_Read()
     Payload_Describe(u"Id3", Stream_Kind::General, 0);
 }
 
+/// Only the first of several. It counts more than the other chunks, whether they come before or after it.
 void File_Riff::Id3v2_Chunk_Read()
 {
-    Payload_Describe(u"Id3v2", Stream_Kind::General, 0);
+    if (Id3v2_Parser)
+        return;
+    Id3v2_Parser = std::make_unique<File_Id3v2>();
+    Subparser_Open(Id3v2_Parser.get(), Span_Position() + Span_Left());
+    Subparser_Feed_Rest(Id3v2_Parser.get());
+    Id3v2_Parser->Parse_Finish();
 }
 
 void File_Riff::Exif_Item_Read()

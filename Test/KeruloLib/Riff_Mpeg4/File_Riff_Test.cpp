@@ -111,6 +111,17 @@ TEST(File_Riff, Tags)
     const auto Trailer = Texts + Number_LE(7, 4) + Number_LE(Texts.size() + 12, 4) + "W3DI";
     Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info) + Trailer),
         {"General 0 Track=Song", "General 0 Album=Album", "General 0 Track/Position=7"});
+
+    // An ID3v2 tag of version 3 with the frame TCOP, before and after other tags.
+    const auto Id3v2 = [](const std::string& Text) {
+        const auto Size = static_cast<char>(Text.size());
+        return "ID3\3\0\0\0\0\0"s + static_cast<char>(Size + 11) + "TCOP\0\0\0"s + static_cast<char>(Size + 1) +
+               "\0\0\0"s + Text;
+    };
+    for (const auto& Found : {Feed_Every_Way<File_Riff>(Wave_Make(
+                                  Riff_Chunk("id3 ", Id3v2("First")) + Riff_Chunk("ID3 ", Id3v2("Second")), "d", Info)),
+             Feed_Every_Way<File_Riff>(Wave_Make(Info, "d", Riff_Chunk("ID3 ", Id3v2("First"))))})
+        Lines_Expect(Found, {"General 0 Copyright=First", "General 0 EncodedBy=A / B"});
 }
 
 /// Without a parser for the video the indexes tell its size and duration.
