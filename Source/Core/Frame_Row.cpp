@@ -120,7 +120,11 @@ void Frame_Row::Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Frame_
         if (Event.RecFramesDate.Frames == Event_DvDif_Frame::Rec_Frames_None)
             Text += "    ";
         else
-            Milliseconds_Append(Text, static_cast<uint32_t>(Event.RecFramesDate.Frames * 1000 / Frame_Rate + 0.5));
+        {
+            // Of 50 or 60 pictures a second two share a number.
+            const double Rate = Frame_Rate > 30 ? Frame_Rate / 2 : Frame_Rate;
+            Milliseconds_Append(Text, static_cast<uint32_t>(Event.RecFramesDate.Frames * 1000 / Rate + 0.5));
+        }
     }
     Cells[Column_Rec_Flag] = Rec.Not_Consecutive ? 'N' : ' ';
 }

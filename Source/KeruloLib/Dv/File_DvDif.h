@@ -8,18 +8,23 @@
 
 class File_Eia608;
 
-/// Samples of a track whose duration differs from the track's usual one.
+/// Samples of a track that follow one another and have something in common.
 struct Stts_Range
 {
     uint64_t First_Frame;
-    uint64_t End_Frame; ///< the first sample after them
+    uint64_t End_Frame;  ///< the first sample after them
+    uint64_t Frames = 1; ///< that each of them lasts
 };
 
 /// DV streams made of DIF blocks: IEC 61834 (DV), SMPTE 314M (DVCPRO, DVCPRO 50) and SMPTE 370M (DVCPRO HD).
 ///
-/// Every element is a block of 80 bytes, its code the block's section: header, subcode, VAUX, audio or video. The first
-/// frames describe the stream. With the option "file_dvdif_analysis" every block of the stream is scanned too, each
-/// frame is reported to the host as an Event_DvDif_Frame, and the totals become fields of the Video stream.
+/// The stream is made of blocks of 80 bytes. 150 of them are a DIF sequence: header, subcode, VAUX, audio and video
+/// blocks, always in the same order; 10 or 12 sequences are the frame of a DIF channel. The first frames describe the
+/// stream. With the option "file_dvdif_analysis" every block of the stream is scanned too, each frame is reported to
+/// the host as an Event_DvDif_Frame, and the totals become fields of the Video stream.
+///
+/// What a transfer couldn't read is left as NULL blocks, or isn't there at all. A container knows its frames; those of
+/// a raw file are told from the place of the blocks, so that a frame with holes stays one frame.
 class File_DvDif : public File__Analyze
 {
 public:
@@ -29,21 +34,24 @@ public:
     ~File_DvDif() override;
 
     // What a container may set before it feeds the stream.
-    bool Audio_Ignore = false;           ///< the audio of the stream isn't described
-    std::vector<Stts_Range> Stts_Ranges; ///< in the order of the frames
-    /// Of the sample that is being fed, which is what the ranges count: a damaged one may look like two frames.
-    uint64_t Sample_Number = Unknown;
+    bool Audio_Ignore = false;             ///< the audio of the stream isn't described
+    std::vector<Stts_Range> Stts_Ranges;   ///< samples of another duration than the usual one
+    std::vector<Stts_Range> Samples_Empty; ///< which are never begun
+
+    /// What a container feeds from now on is this sample: one frame, whatever it holds. Without any data it is a frame
+    /// that was dropped.
+    void Sample_Begin(uint64_t Number);
 
 protected:
     void Buffer_Parse() override;
-    void Span_Header_Read() override;
-    void Span_Data_Read() override;
+    void Span_Header_Read() override { Span_Wait_More(); } // Buffer_Parse left the beginning of a block
     void Streams_Populate() override;
     void Streams_Conclude() override;
 
 private:
     static constexpr size_t Video_Blocks = 135; ///< of a DIF sequence
     static constexpr size_t Audio_Blocks = 9;
+    static constexpr size_t Sequence_Blocks = 150;
     static constexpr uint8_t Stype_Unset = 255;
     static constexpr uint8_t Apt_Unset = 255;
 
@@ -54,35 +62,49 @@ private:
         Section_Vaux,
         Section_Audio,
         Section_Video,
-        Section_None = 255, ///< a NULL block
     };
 
     /// Sequences of one DIF channel's frame.
     static size_t Sequences(bool Is_50) { return Is_50 ? 12 : 10; }
 
-    // ---- Blocks (File_DvDif.cpp)
+    // ---- Order of the blocks (File_DvDif_Blocks.cpp)
 
-    bool Order_Check();
+    size_t Blocks_Read(const uint8_t* Begin, const uint8_t* End, bool Is_Rest);
+    void Rest_Read();
+    void Null_Block_Read();
+    bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
+    bool Frame_Is_Over(const uint8_t* Block) const;
+    void Stream_Begin(uint64_t Position);
+    bool Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Rest);
+    bool Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const;
+    const uint8_t* Gap_Search(const uint8_t* Byte, const uint8_t* End);
+    void Gap_End(uint64_t Position);
+    uint64_t Frame_Position(const uint8_t* Block) const;
+
+    size_t Place = 0;         ///< of the next block within its sequence
+    size_t In_Order = 0;      ///< blocks that stood where they should, one after the other
+    bool Order_Lost = true;   ///< the next block doesn't follow the last one
+    bool Gap_Open = false;    ///< what comes is no DV, or out of step
+    uint64_t Gap_Size = 0;    ///< in bytes
+    bool Is_Sampled = false;  ///< a container tells the frames
+    uint64_t Lead_Blocks = 0; ///< that stand before the first one with data
+    uint64_t Lead_Frames = 0; ///< the same of samples
+    bool Is_Enough = false;   ///< nothing more is read
+
+    // ---- Description (File_DvDif.cpp)
+
+    void Block_Describe(const uint8_t* Block);
     void Header_Block(const uint8_t* Data);
-    void Video_Block();
     void Pack_Dispatch(const uint8_t* Pack);
 
-    uint8_t Section = Section_None;
-    uint8_t Section_Last = Section_Video;
-    uint8_t Dseq = 0; ///< number of the DIF sequence
-    uint8_t Dseq_Last = 0;
-    uint8_t Dbn = 0; ///< number of the block within its section
-    std::array<uint8_t, 8> Dbn_Last = {0, 1, 2, Audio_Blocks - 1, Video_Blocks - 1};
-    bool Gap_Seen = false; ///< the last block was a NULL block
-    bool Fsc = false;
-    bool Fsp = false;
+    uint8_t Dseq = 0;           ///< number of the DIF sequence
     bool Fsc_Seen = false;      ///< more than one DIF channel: DVCPRO 50 or HD
     bool Fsp_Zero_Seen = false; ///< and this: DVCPRO HD
 
     /// To describe the stream: four frames, or forty when there may be captions, which often begin late.
     size_t Header_Blocks_Needed() const { return 4 * Sequences(Dsf) * (Caption_Parsers.empty() ? 1 : 10); }
     uint64_t Header_Blocks_Seen = 0;
-    bool Header_Seen = false; ///< also set by the analysis, which runs ahead
+    bool Header_Seen = false;
     bool Dsf = false;         ///< 625/50
     uint8_t Apt = Apt_Unset;  ///< kind of tracks: 0 is plain DV
     bool Tf1 = false;         ///< audio not valid
@@ -111,14 +133,16 @@ private:
     void Caption_Pack(const uint8_t* Payload);
     void Camera1_Pack(const uint8_t* Payload);
 
-    bool Is_Hd() const { return Fsc_Seen && Fsp_Zero_Seen; }
+    bool Is_720() const { return Stype == 24; }
+    bool Is_1080() const { return Stype == 20 || Stype == 21; }
+    bool Is_Hd() const { return Fsc_Seen && (Fsp_Zero_Seen || Is_720()); }
     void Picture_Fields_Set();
     void BitRate_Fields_Set();
     void Commercial_Name_Set();
 
-    uint8_t Video_Stype = Stype_Unset;
-    bool Audio_Locked_Flag = false;
+    uint8_t Stype = Stype_Unset; ///< kind of video, from the first VAUX source pack
     bool System_50 = false;
+    bool Audio_Locked_Flag = false;
     bool Vaux_Control_Seen = false;
     uint8_t Display_Mode = 0;
     bool Interlaced = false;
@@ -140,9 +164,13 @@ private:
     /// Gathered between two frame starts.
     struct Frame_Record
     {
-        bool Has_Data = false; ///< a header, subcode or VAUX block was met
+        bool Is_Rest = false;  ///< the end of a frame that the file doesn't begin with: isn't reported
+        bool Has_Data = false; ///< not only NULL blocks
+        bool Has_Gap = false;  ///< some bytes are no DV
         uint64_t Sample_Number = Unknown;
+        uint64_t Blocks = 0; ///< NULL blocks too
         uint64_t Null_Blocks = 0;
+        std::array<uint64_t, Dif_Channels_Max> Positions = {}; ///< where the last sequence of each DIF channel began
         DvDif_Time_Record Timecode;
         DvDif_Date_Record Rec_Date;
         DvDif_Time_Record Rec_Time;
@@ -164,26 +192,22 @@ private:
         std::array<Text_String, Error_Digits> Comments; ///< a frame has an error digit when its comment isn't empty
     };
 
-    struct Frame_Held
-    {
-        Event_DvDif_Frame Event;
-        std::string Comment;
-    };
-
     bool Analysis_Is_On();
-    void Blocks_Scan(const uint8_t* Block, const uint8_t* End);
-    void Header_Block_Scan(const uint8_t* Block);
-    void Null_Block_Scan();
+    void Block_Scan(const uint8_t* Block);
     void Subcode_Block_Scan(const uint8_t* Block);
     void Vaux_Block_Scan(const uint8_t* Block);
     void Audio_Block_Scan(const uint8_t* Block);
     bool Audio_Error_Code(const uint8_t* Sample) const;
     size_t Dif_Channel(const uint8_t* Block) const;
 
+    void Frame_Begin();
+    void Frame_End(bool Is_Last = false);
+    void Frames_Drop(uint64_t Count);
     void Frame_Report(bool Is_Last = false);
-    void Frame_Next(bool Has_Data);
-    void Frame_Send(Event_DvDif_Frame Event, std::string Comment);
-    void Frames_Held_Send();
+    void Frame_Send(Event_DvDif_Frame Event, const std::string& Comment);
+    void Sample_End(bool Is_Last = false);
+    void Samples_Empty_Pass(uint64_t Number);
+    const Stts_Range* Stts_Range_Find() const;
     void Frame_Lines_Add(const Frame_Report_Record& Report);
     Text_String Frame_Line_Make(const Frame_Report_Record& Report) const;
     Text_String Comment_Line_Make(const Frame_Report_Record& Report) const;
@@ -193,25 +217,25 @@ private:
     Text_String Video_Concealment_Check();
     Text_String Audio_Errors_Check();
     Text_String Timecode_Incoherency_Check();
-    Text_String Null_Blocks_Check();
+    Text_String Blocks_Lost_Check();
     Text_String Arb_Inconsistency_Check();
     Text_String Stts_Fluctuation_Check();
 
-    bool Is_50_By_Header() const { return Header_Seen && Dsf; }
-    bool Is_50_By_Vaux() const { return Analysis_Vaux_Seen ? Analysis_System_50 : Is_50_By_Header(); }
-    uint8_t Frames_In_Second() const { return Is_50_By_Vaux() ? 25 : 30; }
-    bool Is_Hd_By_Vaux() const { return Analysis_Stype == 20 || Analysis_Stype == 21 || Analysis_Stype == 24; }
-    size_t Dif_Channel_Count() const { return !Fsc_Seen ? 1 : Is_Hd_By_Vaux() && Fsp_Zero_Seen ? 4 : 2; }
+    bool Is_50() const { return Stype != Stype_Unset ? System_50 : Dsf; }
+    size_t Frame_Sequences() const { return Sequences(Header_Seen ? Dsf : Is_50()); } ///< of one DIF channel
+    uint8_t Frames_In_Second() const { return Is_50() ? 25 : 30; }                    ///< as timecodes count them
+    size_t Dif_Channel_Count() const; ///< of a frame; with 720 lines of a picture
+    uint64_t Frame_Blocks() const { return Dif_Channel_Count() * Frame_Sequences() * Sequence_Blocks; }
+    uint64_t Blocks_Lost() const;
 
     bool Analysis_Enabled = false;
-    bool Has_Callback = false; ///< asked once for each buffer: the answer takes a lock
-    uint64_t Frame_Count = 0;  ///< frames begun
+    bool Has_Callback = false;   ///< asked once for each buffer: the answer takes a lock
+    uint64_t Frame_Count = 0;    ///< frames reported
+    uint64_t Frames_Dropped = 0; ///< of them those that nothing is there of
+    bool Frame_Open = false;
     Frame_Record Frame;
-    std::vector<Frame_Held> Frames_Held; ///< reported before the stream was accepted
+    size_t Samples_Empty_Passed = 0;
 
-    bool Analysis_Vaux_Seen = false; ///< from the first VAUX source pack on
-    bool Analysis_System_50 = false;
-    uint8_t Analysis_Stype = Stype_Unset;
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack, and its system
     bool Audio_System_50 = false;
     std::array<bool, Audio_Channels_Max> Audio_Channel_Present = {}; ///< announced by an AAUX source pack
@@ -223,6 +247,9 @@ private:
     std::array<uint64_t, 16> Sta_Totals = {};
     std::array<Sequence_Counts, Audio_Channels_Max> Audio_Error_Totals = {};
     std::array<uint64_t, Audio_Channels_Max> Audio_Error_Frames = {};
+    uint64_t Timecode_Breaks = 0; ///< frames that don't follow the one before them, and that repeat it
+    uint64_t Timecode_Repeats = 0;
+    uint64_t Rec_Time_Breaks = 0;
 
     // A line for each frame, by level; only for hosts without a callback.
     Text_String Lines_03;
@@ -241,6 +268,7 @@ private:
     void Rec_Date_Check(Frame_Report_Record& Report);
     void Rec_Time_Check(Frame_Report_Record& Report);
     void Arb_Check(Frame_Report_Record& Report);
+    void Timecode_Advance(DvDif_Time_Record& Time) const;
     void Expected_Update();
     void Range_First_Add();
     void Range_Split();
@@ -249,6 +277,9 @@ private:
     DvDif_Time_Record Timecode_Previous;
     DvDif_Time_Record Timecode_Expected;
     bool Timecode_Nonzero_Seen = false;
+    bool Timecode_Second_Due = false; ///< with 720 lines two pictures share a timecode
+    bool Timecode_Pair_Unsure = false;
+    bool Arb_Shared = false;
     DvDif_Time_Record Rec_Time_Previous;
     DvDif_Time_Record Rec_Time_Next;
     DvDif_Arb_Record Arb_Current;

@@ -6,11 +6,6 @@
 
 namespace
 {
-/// A stream that isn't accepted after this many frames, over an hour, never will be.
-constexpr uint64_t Frames_Unaccepted_Limit = 100000;
-// Holes make several frames of one, but never fifty: a stream with more was made to keep the analysis busy.
-constexpr uint64_t Frames_Always = 10000;
-constexpr uint64_t Frame_Size_Usual = 120000 / 50;
 constexpr size_t Comment_Columns = 10;
 constexpr size_t Digit_Columns = 10;
 
@@ -28,90 +23,40 @@ bool File_DvDif::Analysis_Is_On()
     return Analysis_Enabled;
 }
 
-void File_DvDif::Buffer_Parse()
+size_t File_DvDif::Dif_Channel_Count() const
 {
-    if (!Analysis_Is_On())
-        return;
-    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
-    const size_t Scanned = Span_Size - Span_Size % Block_Size;
-    if (!Scanned)
-        return;
-    Has_Callback = Settings->Callback_Is_Set();
-    Blocks_Scan(Begin, Begin + Scanned);
-    if (Is_Accepted())
-        Span_Offset = Scanned; // until then the blocks are read again, one by one, to recognise and describe the stream
-    Settings->Progress_Report(Buffer_Origin, Input_Size);
-    if (Frame_Count > Frames_Always + Input_Size / Frame_Size_Usual)
-        Parse_Finish();
+    if (Is_1080())
+        return 4;
+    return Stype == 4 || Is_720() || Fsc_Seen ? 2 : 1;
 }
 
-void File_DvDif::Blocks_Scan(const uint8_t* Block, const uint8_t* End)
+void File_DvDif::Block_Scan(const uint8_t* Block)
 {
-    for (; Block != End; Block += Block_Size)
-        switch (Block[0] >> 5)
-        {
-        case Section_Video:
-            Frame.Arb_Counts[Block[0] & 0x0F]++;
-            if (const uint8_t Sta = Block[3] >> 4; Sta && Analysis_Vaux_Seen)
-                Frame.Sta_Counts[Sta]++;
-            break;
-        case Section_Audio:
-            Audio_Block_Scan(Block);
-            break;
-        case Section_Vaux:
-            Vaux_Block_Scan(Block);
-            break;
-        case Section_Subcode:
-            Subcode_Block_Scan(Block);
-            break;
-        case Section_Header:
-            if (Block[0] || Block[1] || Block[2])
-                Header_Block_Scan(Block);
-            else
-                Null_Block_Scan();
-            break;
-        default:
-            break;
-        }
-}
-
-void File_DvDif::Header_Block_Scan(const uint8_t* Block)
-{
-    if (!Header_Seen)
-    {
-        Header_Seen = true;
-        Dsf = Block[3] & 0x80;
-        Dseq_Last = static_cast<uint8_t>(Sequences(Dsf) - 1);
-    }
     Frame.Has_Data = true;
-
-    const bool Is_First_Fsc = !(Block[1] & 0x08);
-    const bool Is_First_Fsp = Block[1] & 0x04;
-    Fsc_Seen |= !Is_First_Fsc && Analysis_Stype; // type 0 has one DIF channel: a damaged block
-    Fsp_Zero_Seen |= !Is_First_Fsp;
-    // The four DIF channels of an HD frame are two pairs told apart by FSP: with 720 lines two pictures, which share
-    // a timecode.
-    if (!(Block[1] >> 4) && Is_First_Fsc && (Is_First_Fsp || !Is_Hd_By_Vaux()))
+    Frame.Blocks++;
+    switch (Block[0] >> 5)
     {
-        Frame_Report();
-        Frame_Next(true);
+    case Section_Video:
+        Frame.Arb_Counts[Block[0] & 0x0F]++;
+        if (const uint8_t Sta = Block[3] >> 4; Sta && Stype != Stype_Unset)
+            Frame.Sta_Counts[Sta]++;
+        break;
+    case Section_Audio:
+        Audio_Block_Scan(Block);
+        break;
+    case Section_Vaux:
+        Vaux_Block_Scan(Block);
+        break;
+    case Section_Subcode:
+        Subcode_Block_Scan(Block);
+        break;
+    default:
+        break;
     }
-}
-
-/// What the transfer could not read is left as NULL blocks; the first of them ends the frame.
-void File_DvDif::Null_Block_Scan()
-{
-    if (Frame.Has_Data)
-    {
-        Frame_Report();
-        Frame_Next(false);
-    }
-    Frame.Null_Blocks++;
 }
 
 void File_DvDif::Subcode_Block_Scan(const uint8_t* Block)
 {
-    Frame.Has_Data = true;
     const uint8_t* const Payload = Block + 31; // the pack of the fourth SSYB
     switch (Block[30])
     {
@@ -132,17 +77,11 @@ void File_DvDif::Subcode_Block_Scan(const uint8_t* Block)
 
 void File_DvDif::Vaux_Block_Scan(const uint8_t* Block)
 {
-    Frame.Has_Data = true;
     for (const uint8_t* Pack = Block + 3; Pack != Block + 78; Pack += 5)
         switch (Pack[0])
         {
         case 0x60:
-            if (!Analysis_Vaux_Seen)
-            {
-                Analysis_Vaux_Seen = true;
-                Analysis_System_50 = Pack[3] & 0x20;
-                Analysis_Stype = Pack[3] & 0x1F;
-            }
+            Vaux_Source_Pack(Pack + 1);
             break;
         case 0x62:
             Rec_Date_Capture(Pack + 1);
@@ -157,7 +96,7 @@ void File_DvDif::Vaux_Block_Scan(const uint8_t* Block)
 
 size_t File_DvDif::Dif_Channel(const uint8_t* Block) const
 {
-    const bool Is_Second_Pair = Is_Hd_By_Vaux() && !(Block[1] & 0x04);
+    const bool Is_Second_Pair = (Is_1080() || Is_720()) && !(Block[1] & 0x04);
     return (Block[1] >> 3 & 1) + (Is_Second_Pair ? 2 : 0);
 }
 
@@ -212,12 +151,9 @@ bool File_DvDif::Audio_Error_Code(const uint8_t* Sample) const
     }
 }
 
-/// Reports the frame that just ended. What stands before the first frame start isn't one.
 void File_DvDif::Frame_Report(bool Is_Last)
 {
     Arb_Find();
-    if (!Frame_Count)
-        return;
     Frame_Report_Record Report;
     Timecode_Check(Report);
     Rec_Date_Check(Report);
@@ -234,7 +170,7 @@ void File_DvDif::Frame_Report(bool Is_Last)
         &File_DvDif::Video_Concealment_Check,
         &File_DvDif::Audio_Errors_Check,
         &File_DvDif::Timecode_Incoherency_Check,
-        &File_DvDif::Null_Blocks_Check,
+        &File_DvDif::Blocks_Lost_Check,
         &File_DvDif::Arb_Inconsistency_Check,
         &File_DvDif::Stts_Fluctuation_Check,
     };
@@ -255,7 +191,7 @@ void File_DvDif::Frame_Report(bool Is_Last)
         (Digit == Arb_Digit ? Report.Arb_Event : Report.Error) = true;
     }
 
-    if (Frame_Count == 1 || Is_Last || Report.Error)
+    if (!Frame_Count || Is_Last || Report.Error)
         Report.Event.Level = Frame_Level::Error;
     else if (Frame.Recording_Starts || Frame.Recording_Ends)
         Report.Event.Level = Frame_Level::Info;
@@ -266,37 +202,14 @@ void File_DvDif::Frame_Report(bool Is_Last)
         Frame_Send(Report.Event, Is_Counted ? Comment_Line_Make(Report).Local_Encode() : std::string());
     else
         Frame_Lines_Add(Report);
-}
-
-/// Begins the next frame.
-void File_DvDif::Frame_Next(bool Has_Data)
-{
     Expected_Update();
     Frame_Count++;
-    Frame = {};
-    Frame.Has_Data = Has_Data;
-    Frame.Sample_Number = Sample_Number;
-    if (Frame_Count > Frames_Unaccepted_Limit && !Is_Accepted())
-        Parse_Reject();
 }
 
-/// Frames are held back until the stream is accepted, so that a file of another format leaves none behind.
-void File_DvDif::Frame_Send(Event_DvDif_Frame Event, std::string Comment)
+void File_DvDif::Frame_Send(Event_DvDif_Frame Event, const std::string& Comment)
 {
-    if (!Is_Accepted())
-    {
-        Frames_Held.push_back({Event, std::move(Comment)});
-        return;
-    }
     Event.Comment = Comment.empty() ? nullptr : Comment.c_str();
     Settings->Event_Send(&Event, sizeof(Event));
-}
-
-void File_DvDif::Frames_Held_Send()
-{
-    for (Frame_Held& Held : Frames_Held)
-        Frame_Send(Held.Event, std::move(Held.Comment));
-    Frames_Held = {};
 }
 
 void File_DvDif::Frame_Lines_Add(const Frame_Report_Record& Report)
@@ -318,13 +231,12 @@ Text_String File_DvDif::Frame_Line_Make(const Frame_Report_Record& Report) const
         return Field.Repeated ? u'R' : Field.Not_Consecutive ? u'N' : u' ';
     };
 
-    const uint64_t Number = Frame_Count - 1;
     const bool Is_Non_Drop = Frame.Timecode.Valid && !Frame.Timecode.Drop_Frame;
-    const double Rate = Is_50_By_Vaux() ? 25 : Is_Non_Drop ? 30 : 29.97;
+    const double Rate = (Is_50() ? 25 : Is_Non_Drop ? 30 : 29.97) * (Is_720() ? 2 : 1);
     const Event_DvDif_Frame& Event = Report.Event;
 
-    Text_String Line = Number_Padded(Number, 8);
-    Line.append(u"\t").append(Text_String::Duration_Make(static_cast<uint64_t>(Number * 1000 / Rate)));
+    Text_String Line = Number_Padded(Frame_Count, 8);
+    Line.append(u"\t").append(Text_String::Duration_Make(static_cast<uint64_t>(Frame_Count * 1000 / Rate)));
     Line.append(u"\t").append(Timecode_Text(Frame.Timecode));
     Line.append({u'\t', Repeated_Or_Not(Event.Timecode), u'\t'});
     Line.append(Rec_Date_Text(Frame.Rec_Date)).append(u" ");
@@ -383,7 +295,7 @@ Text_String File_DvDif::Video_Concealment_Check()
     for (size_t Sta = 0; Sta < Sta_Totals.size(); Sta++)
         Sta_Totals[Sta] += Frame.Sta_Counts[Sta];
 
-    Text_String Percent = Percent_Make(Sum, Sequences(Is_50_By_Header()) * Video_Blocks * Dif_Channel_Count());
+    Text_String Percent = Percent_Make(Sum, Frame_Sequences() * Video_Blocks * Dif_Channel_Count());
     if (Percent.size() < 5)
         Percent.insert(0, 5 - Percent.size(), u' ');
     return Percent + u"% (" + Sta_List_Make(Frame.Sta_Counts) + u")";
@@ -410,8 +322,8 @@ Text_String File_DvDif::Audio_Errors_Check()
             Comment += u", ";
         Comment += u"CH" + Text_String::Number_Make(Channel + 1) + u": ";
         if (Sum < Sequences(Audio_System_50) / 2 * Audio_Blocks)
-            Comment += Percent_Make(Sum, Sequences(Is_50_By_Header()) / 2 * Audio_Blocks) + u"% (" +
-                       Sequence_List_Make(Counts, 2) + u")";
+            Comment +=
+                Percent_Make(Sum, Frame_Sequences() / 2 * Audio_Blocks) + u"% (" + Sequence_List_Make(Counts, 2) + u")";
         else
             Comment += u"no valid DIF";
     }
@@ -423,9 +335,19 @@ Text_String File_DvDif::Timecode_Incoherency_Check()
     return Frame.Timecode.Incoherent ? u"Timecode incoherency, first detected value is used" : u"";
 }
 
-Text_String File_DvDif::Null_Blocks_Check()
+/// Lost blocks were left as NULL blocks, or they are missing.
+uint64_t File_DvDif::Blocks_Lost() const
 {
-    return Frame.Null_Blocks ? Text_String::Number_Make(Frame.Null_Blocks) + u" NULL DIFs" : u"";
+    uint64_t Lost = Frame.Null_Blocks;
+    if (Frame.Has_Data || !Frame.Blocks)
+        Lost += Frame_Blocks() - std::min(Frame_Blocks(), Frame.Blocks);
+    return Lost || !Frame.Has_Gap ? Lost : 1; // bytes were added between two blocks
+}
+
+Text_String File_DvDif::Blocks_Lost_Check()
+{
+    const uint64_t Lost = Blocks_Lost();
+    return Lost ? Text_String::Number_Make(Lost) + u" NULL DIFs" : u"";
 }
 
 /// Every video block of a frame carries the same value; those without information don't count.
@@ -439,10 +361,14 @@ Text_String File_DvDif::Arb_Inconsistency_Check()
     });
 }
 
+const Stts_Range* File_DvDif::Stts_Range_Find() const
+{
+    const uint64_t Number = Frame.Sample_Number != Unknown ? Frame.Sample_Number : Frame_Count;
+    const auto Range = std::ranges::upper_bound(Stts_Ranges, Number, {}, &Stts_Range::End_Frame);
+    return Range != Stts_Ranges.end() && Range->First_Frame <= Number ? &*Range : nullptr;
+}
+
 Text_String File_DvDif::Stts_Fluctuation_Check()
 {
-    const uint64_t Number = Frame.Sample_Number != Unknown ? Frame.Sample_Number : Frame_Count - 1;
-    const auto Range = std::ranges::upper_bound(Stts_Ranges, Number, {}, &Stts_Range::End_Frame);
-    const bool Is_Within = Range != Stts_Ranges.end() && Range->First_Frame <= Number;
-    return Is_Within ? u"stts flucuation" : u"";
+    return Stts_Range_Find() ? u"stts flucuation" : u"";
 }

@@ -1,6 +1,7 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -90,17 +91,33 @@ void File_DvDif::Timecode_Check(Frame_Report_Record& Report)
     Timecode_Nonzero_Seen |= !Time.Is_Zero();
     if (!Timecode_Nonzero_Seen)
         return;
-    if (Timecode_Previous.Valid && Time.Frame_Equals(Timecode_Previous))
+    const bool Was_Pair_Unsure = std::exchange(Timecode_Pair_Unsure, false);
+    if (Timecode_Previous.Valid && Time.Frame_Equals(Timecode_Previous) && !Timecode_Second_Due)
     {
         Event.Repeated = true;
-        Report.Error |= Time.Seconds_Of_Day() != 0;
+        if (Time.Seconds_Of_Day())
+        {
+            Report.Error = true;
+            Timecode_Repeats++;
+        }
     }
     else if (Timecode_Expected.Valid && !Time.Frame_Equals(Timecode_Expected))
     {
+        if (Was_Pair_Unsure && Timecode_Second_Due)
+        {
+            // The picture before may have been the second one of its timecode.
+            Timecode_Advance(Timecode_Expected);
+            Timecode_Second_Due = false;
+            if (Time.Frame_Equals(Timecode_Expected))
+                return;
+        }
         Event.Not_Consecutive = true;
         Report.Error = true;
         Report.Range_Ends = true;
+        Timecode_Breaks++;
         Timecode_Expected = Time;
+        Timecode_Second_Due = false;
+        Timecode_Pair_Unsure = true;
     }
 }
 
@@ -132,6 +149,7 @@ void File_DvDif::Rec_Time_Check(Frame_Report_Record& Report)
     {
         Report.Error = true;
         Report.Range_Ends = true;
+        Rec_Time_Breaks++;
     }
 }
 
@@ -143,10 +161,13 @@ void File_DvDif::Arb_Check(Frame_Report_Record& Report)
     Event.Value = Arb_Current.Value;
     Event.Present = true;
 
+    const bool Is_Repeated =
+        Arb_Previous.Valid && Arb_Previous.Value == Arb_Current.Value && Arb_Current.Value != DvDif_Arb_Record::Unset;
+    Arb_Shared = Is_Repeated && Is_720() && !Arb_Shared;
     Arb_Nonzero_Seen |= Arb_Current.Value != 0;
-    if (!Arb_Nonzero_Seen)
+    if (Arb_Shared || !Arb_Nonzero_Seen)
         return;
-    if (Arb_Previous.Valid && Arb_Previous.Value == Arb_Current.Value && Arb_Current.Value != DvDif_Arb_Record::Unset)
+    if (Is_Repeated)
     {
         Event.Repeated = true;
         Arb_Expected.Valid = false;
@@ -159,18 +180,30 @@ void File_DvDif::Arb_Check(Frame_Report_Record& Report)
     Report.Arb_Event |= Event.Repeated || Event.Not_Consecutive;
 }
 
+void File_DvDif::Timecode_Advance(DvDif_Time_Record& Time) const
+{
+    if (++Time.Frames < Frames_In_Second())
+        return;
+    Time.Frames = 0;
+    Time.Second_Advance();
+    // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
+    if (Time.Drop_Frame && !Dsf && !Time.Seconds && Time.Minutes % 10)
+        Time.Frames = 2;
+}
+
 /// What the next frame should say.
 void File_DvDif::Expected_Update()
 {
     if (!Timecode_Expected.Valid)
-        Timecode_Expected = Frame.Timecode;
-    if (Timecode_Expected.Valid && ++Timecode_Expected.Frames >= Frames_In_Second())
     {
-        Timecode_Expected.Frames = 0;
-        Timecode_Expected.Second_Advance();
-        // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
-        if (Timecode_Expected.Drop_Frame && !Dsf && !Timecode_Expected.Seconds && Timecode_Expected.Minutes % 10)
-            Timecode_Expected.Frames = 2;
+        Timecode_Expected = Frame.Timecode;
+        Timecode_Pair_Unsure = true;
+    }
+    if (Timecode_Expected.Valid)
+    {
+        Timecode_Second_Due = Is_720() && !Timecode_Second_Due;
+        if (!Timecode_Second_Due)
+            Timecode_Advance(Timecode_Expected);
     }
     Timecode_Previous = Frame.Timecode;
 
@@ -179,7 +212,7 @@ void File_DvDif::Expected_Update()
         Rec_Time_Next.Second_Advance();
 
     // The arbitrary bits count the frames from 0 to 11.
-    if (Arb_Current.Value != DvDif_Arb_Record::Unset)
+    if (Arb_Current.Value != DvDif_Arb_Record::Unset && !Arb_Shared)
     {
         if (!Arb_Expected.Valid)
             Arb_Expected = Arb_Current;
@@ -197,13 +230,10 @@ void File_DvDif::Range_First_Add()
 
 void File_DvDif::Range_Split()
 {
-    const uint64_t Number = Frame_Count - 1;
-    if (!Number) // it doesn't follow what stands before the first frame: no range ends there
-        return;
     Ranges.back().End = Edge_Previous;
-    Ranges.back().End.Frame = Number;
+    Ranges.back().End.Frame = Frame_Count;
     Ranges.emplace_back().Start = Edge_Current;
-    Ranges.back().Start.Frame = Number;
+    Ranges.back().Start.Frame = Frame_Count;
 }
 
 void File_DvDif::Ranges_Close()

@@ -48,23 +48,26 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
     static constexpr uint8_t Resolutions[8] = {16, 12};
 
     Audio_Locked_Flag = Payload[0] & 0x80;
-    const uint8_t Stype = Payload[2] & 0x1F;
+    const uint8_t Audio_Stype = Payload[2] & 0x1F;
     const uint8_t Smp = Payload[3] >> 3 & 7;
     const uint8_t Qu = Payload[3] & 7;
     if (Audio_Ignore || Header_Blocks_Seen != 1)
         return;
 
-    const size_t Streams = Stype == 3 ? 4 : Stype == 2 || (Qu == 1 && Smp == 2) ? 2 : 1;
+    const size_t Streams = Audio_Stype == 3 ? 4 : Audio_Stype == 2 || (Qu == 1 && Smp == 2) ? 2 : 1;
     if (Audio_Stream_Records.size() < Streams)
         Audio_Stream_Records.resize(Streams);
     for (size_t Pos = 0; Pos < Streams; Pos++)
-        Audio_Stream_Records[Pos] = {static_cast<uint8_t>(Stype == 3 ? 1 : 2), Resolutions[Qu], Sampling_Rates[Smp]};
+        Audio_Stream_Records[Pos] = {
+            static_cast<uint8_t>(Audio_Stype == 3 ? 1 : 2), Resolutions[Qu], Sampling_Rates[Smp]};
 }
 
 void File_DvDif::Vaux_Source_Pack(const uint8_t* Payload)
 {
+    if (Stype != Stype_Unset)
+        return;
     System_50 = Payload[2] & 0x20;
-    Video_Stype = Payload[2] & 0x1F;
+    Stype = Payload[2] & 0x1F;
 }
 
 void File_DvDif::Vaux_Control_Pack(const uint8_t* Payload)
@@ -78,18 +81,11 @@ void File_DvDif::Vaux_RecDate_Pack(const uint8_t* Payload)
 {
     const DvDif_Date_Record Date(Payload);
     if (Recorded_Date.empty() && Date.Valid)
-        Recorded_Date = Text_String::Number_Make(Date.Year + (Date.Year < 25 ? 2000 : 1900)) + u"-" +
-                        Digits2_Make(Date.Month) + u"-" + Digits2_Make(Date.Day);
+        Recorded_Date = Rec_Date_Text(Date);
 }
 
 void File_DvDif::Vaux_RecTime_Pack(const uint8_t* Payload)
 {
-    if (!Header_Seen)
-    {
-        if (!Is_Subparser)
-            Span_Data_Short();
-        return;
-    }
     if (!Recorded_Time.empty() || std::ranges::all_of(Payload, Payload + 4, [](uint8_t Byte) { return !Byte; }))
         return;
     const DvDif_Time_Record Time(Payload);
@@ -136,17 +132,12 @@ void File_DvDif::Camera1_Pack(const uint8_t* Payload)
 
 void File_DvDif::Streams_Populate()
 {
-    if (Video_Stype == Stype_Unset && Header_Seen) // the beginning of a tape may lack it
-    {
-        Video_Stype = Analysis_Stype;
-        System_50 = Is_50_By_Vaux();
-    }
     Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
     Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Video_Format, u"DV");
     Stream_Field_Set(Video_Codec, u"DV");
     Stream_Field_Set(Video_BitRate_Mode, u"CBR");
-    Stream_Field_Set(Video_Standard, System_50 ? u"PAL" : u"NTSC");
+    Stream_Field_Set(Video_Standard, Is_50() ? u"PAL" : u"NTSC");
     Stream_Field_Set(Video_Resolution, 8);
     Picture_Fields_Set();
     BitRate_Fields_Set();
@@ -172,23 +163,22 @@ void File_DvDif::Streams_Populate()
 
 void File_DvDif::Picture_Fields_Set()
 {
-    const bool Is_1080 = Video_Stype == 20 || Video_Stype == 21;
-    if (Video_Stype == 0 || Video_Stype == 4)
+    if (Stype == 0 || Stype == 4)
     {
         Stream_Field_Set(Video_Width, 720);
-        Stream_Field_Set(Video_Height, System_50 ? 576 : 480);
+        Stream_Field_Set(Video_Height, Is_50() ? 576 : 480);
     }
-    else if (Is_1080)
+    else if (Is_1080())
     {
-        Stream_Field_Set(Video_Width, System_50 ? 1440 : 1280);
-        Stream_Field_Set(Video_Height, Video_Stype == 20 ? 1080 : 1035);
+        Stream_Field_Set(Video_Width, Is_50() ? 1440 : 1280);
+        Stream_Field_Set(Video_Height, Stype == 20 ? 1080 : 1035);
     }
-    else if (Video_Stype == 24)
+    else if (Is_720())
     {
         Stream_Field_Set(Video_Width, 960);
         Stream_Field_Set(Video_Height, 720);
     }
-    Stream_Field_Set(Video_FrameRate, System_50 ? 25.0 : 29.97);
+    Stream_Field_Set(Video_FrameRate, (Is_50() ? 25.0 : 29.97) * (Is_720() ? 2 : 1));
     Stream_Field_Set(Video_FrameRate_Mode, u"CFR");
 
     if (Vaux_Control_Seen)
@@ -198,10 +188,10 @@ void File_DvDif::Picture_Fields_Set()
             Stream_Field_Set(Video_ScanType, Interlaced ? u"Interlaced" : u"Progressive");
             Stream_Field_Set(Video_Interlacement, Interlaced ? u"Interlaced" : u"PFF");
         }
-        else if (Is_1080 || Video_Stype == 24)
+        else if (Is_1080() || Is_720())
         {
-            Stream_Field_Set(Video_ScanType, Is_1080 ? u"Interlaced" : u"Progressive");
-            Stream_Field_Set(Video_Interlacement, Is_1080 ? u"Interlaced" : u"Progressive");
+            Stream_Field_Set(Video_ScanType, Is_1080() ? u"Interlaced" : u"Progressive");
+            Stream_Field_Set(Video_Interlacement, Is_1080() ? u"Interlaced" : u"Progressive");
         }
         if (Display_Mode == 0 || Display_Mode == 4)
             Stream_Field_Set(Video_DisplayAspectRatio, 4.0 / 3);
@@ -211,8 +201,8 @@ void File_DvDif::Picture_Fields_Set()
 
     if (Fsc_Seen)
         Stream_Field_Set(Video_Colorimetry, u"4:2:2");
-    else if (Video_Stype == 0)
-        Stream_Field_Set(Video_Colorimetry, System_50 && !Apt ? u"4:2:0" : u"4:1:1");
+    else if (Stype == 0)
+        Stream_Field_Set(Video_Colorimetry, Is_50() && !Apt ? u"4:2:0" : u"4:1:1");
 }
 
 void File_DvDif::BitRate_Fields_Set()
@@ -241,7 +231,7 @@ void File_DvDif::Commercial_Name_Set()
     else if (Fsc_Seen)
         Name = u"DVCPRO 50";
     else if (!Apt || Apt == Apt_Unset || // the tracks of plain DV
-             (!Audio_Locked_Flag && !(System_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
+             (!Audio_Locked_Flag && !(Is_50() && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
         return;
     Stream_Field_Set(General_Format_Commercial_IfAny, Name);
     Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);
@@ -268,8 +258,12 @@ void File_DvDif::Streams_Conclude()
 
     if (Analysis_Is_On())
     {
-        Frame_Report(true);
-        Frame_Next(false);
+        const uint64_t Next = Frame.Sample_Number + 1;
+        const bool Is_Followed =
+            Samples_Empty_Passed < Samples_Empty.size() && Samples_Empty[Samples_Empty_Passed].First_Frame == Next;
+        Sample_End(!Is_Followed);
+        if (Is_Followed)
+            Samples_Empty_Pass(Next + 1);
         Stats_Build();
     }
 }

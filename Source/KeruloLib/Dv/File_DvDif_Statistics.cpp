@@ -43,12 +43,11 @@ Text_String File_DvDif::Rec_Time_Text(const DvDif_Time_Record& Time, std::u16str
         return Text_String(Placeholder);
     if (Time.Frames >= Frames_In_Second()) // none recorded, or damaged
         return Clock_Make(Time) + u"    ";
-    return Clock_Make(Time) + u"." + Number_Padded(Time.Frames * (Is_50_By_Vaux() ? 40 : 33), 3, u'0');
+    return Clock_Make(Time) + u"." + Number_Padded(Time.Frames * (Is_50() ? 40 : 33), 3, u'0');
 }
 
 void File_DvDif::Stats_Build()
 {
-    Frame_Count--; // from the frames begun to those reported
     Text_String Counts = Stats_Counts_Make();
     Text_String Summary;
     if (Frame_Count)
@@ -109,6 +108,9 @@ Text_String File_DvDif::Stats_Counts_Make() const
     Text += Frames_Line_Make(u"DIF incoherency", Error_Digit_Frames[3]);
     Text += Frames_Line_Make(u"Arbitrary bit inconsistency", Error_Digit_Frames[4]);
     Text += Frames_Line_Make(u"stts fluctuation", Error_Digit_Frames[5]);
+    Text += Frames_Line_Make(u"non-consecutive DV timecode", Timecode_Breaks);
+    Text += Frames_Line_Make(u"repeating DV timecode", Timecode_Repeats);
+    Text += Frames_Line_Make(u"non-consecutive recdate/rectime", Rec_Time_Breaks);
     return Text;
 }
 
@@ -126,7 +128,7 @@ Text_String File_DvDif::Stats_Ranges_Make()
     uint64_t First = 0;
     for (const DvDif_Range& Range : Ranges)
     {
-        const auto Start_Ms = static_cast<uint64_t>(First * 1000 / (Is_50_By_Vaux() ? 25 : 29.97));
+        const auto Start_Ms = static_cast<uint64_t>(First * 1000 / ((Is_50() ? 25 : 29.97) * (Is_720() ? 2 : 1)));
         Text.append(Text_String::Duration_Make(Start_Ms)).append(u"\t");
         Text.append(Timecode_Text(Range.Start.Timecode))
             .append(u" - ")

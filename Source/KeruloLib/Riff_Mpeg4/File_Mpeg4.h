@@ -5,6 +5,8 @@
 
 #include <optional>
 
+struct Stts_Range;
+
 /// QuickTime movies and the files of the ISO base media family (ISO/IEC 14496-12): MPEG-4, 3GPP, Motion JPEG 2000.
 ///
 /// Every element is an atom, its code the atom's four characters. The movie header ("moov") gives a stream for each
@@ -128,6 +130,7 @@ private:
 
     void Media_Data_Start();
     void Samples_Map();
+    void Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges);
     void Sample_Header_Read();
     void Sample_Read();
 

@@ -31,6 +31,12 @@ uint32_t Duration_Usual(const Mpeg4_Sample_Table::Value_Runs& Durations)
     return Latest != Durations.rend() ? Latest->Value : 0;
 }
 
+/// How many frames one of these samples lasts.
+uint64_t Frames_Of(uint32_t Duration, uint32_t Usual)
+{
+    return Usual ? std::max<uint64_t>((uint64_t{Duration} + Usual / 2) / Usual, 1) : 1;
+}
+
 /// The samples whose duration isn't the track's usual one.
 std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& Durations)
 {
@@ -40,11 +46,26 @@ std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& D
     for (const auto& [Count, Duration] : Durations)
     {
         const auto End = First + Count;
-        if (Duration != Usual && !Ranges.empty() && Ranges.back().End_Frame == First)
+        const auto Frames = Frames_Of(Duration, Usual);
+        if (Duration != Usual && !Ranges.empty() && Ranges.back().End_Frame == First && Ranges.back().Frames == Frames)
             Ranges.back().End_Frame = End;
         else if (Duration != Usual)
-            Ranges.push_back({First, End});
+            Ranges.push_back({First, End, Frames});
         First = End;
+    }
+    return Ranges;
+}
+
+/// The samples without data: frames that the capture dropped.
+std::vector<Stts_Range> Samples_Empty(const Mpeg4_Sample_Table::Value_Runs& Sizes)
+{
+    std::vector<Stts_Range> Ranges;
+    uint64_t First = 0;
+    for (const auto& [Count, Size] : Sizes)
+    {
+        if (Size < File_DvDif::Block_Size)
+            Ranges.push_back({First, First + Count});
+        First += Count;
     }
     return Ranges;
 }
@@ -102,10 +123,24 @@ void File_Mpeg4::Samples_Map()
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
         if (Dv)
+        {
+            Dv->Samples_Empty = Samples_Empty(Table.Sizes);
             Dv->Stts_Ranges = Duration_Changes(std::exchange(Table.Durations, {}));
+            Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
+        }
         Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);
+}
+
+/// A sample that lasts several frames counts as many, as in an editor.
+void File_Mpeg4::Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges)
+{
+    uint64_t Dropped = 0;
+    for (const auto& Range : Ranges)
+        Dropped += (Range.End_Frame - Range.First_Frame) * (Range.Frames - 1);
+    if (const auto Count = Stream_Field_Get(Place.Pos, Video_FrameCount).UInt64_Parse(); Count && Dropped)
+        Stream_Field_Set(Place.Pos, Video_FrameCount, Count + Dropped, Field_Write::Replace);
 }
 
 /// Within the media data an element is a sample, or what lies between two of them.
@@ -127,7 +162,7 @@ void File_Mpeg4::Sample_Read()
     Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
     auto* Parser = Tracks[Id].Parser.get();
     if (auto* Dv = dynamic_cast<File_DvDif*>(Parser))
-        Dv->Sample_Number = Number;
+        Dv->Sample_Begin(Number);
     Subparser_Feed_Rest(Parser);
     if (Parser->Is_Finished())
         Sample_Map.Track_Drop(Id);

@@ -38,9 +38,9 @@ bool Code_Is_Possible(const uint8_t* Bytes)
     }
 }
 
-bool Is_Dv(const Riff_Stream_Record& Stream)
+File_DvDif* Dv_Parser(const Riff_Stream_Record& Stream)
 {
-    return dynamic_cast<const File_DvDif*>(Stream.Parser.get());
+    return dynamic_cast<File_DvDif*>(Stream.Parser.get());
 }
 }
 
@@ -77,7 +77,10 @@ void File_Riff::Movi_Chunk_Read()
     Payload_End = Span_Position() + Size;
     Stream->Packet_Count++;
     Stream->Packet_Size += Size;
-    if (!Size || (Size < File_DvDif::Block_Size && Is_Dv(*Stream)))
+    const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, File_DvDif::Block_Size);
+    if (auto* const Dv = Dv_Parser(*Stream); Dv && !Is_Cut_Off)
+        Dv->Sample_Begin(Stream->Packet_Count - 1);
+    if (!Size)
         return; // a dropped frame
     if (!Stream->Searching_Payload)
     {
@@ -85,8 +88,6 @@ void File_Riff::Movi_Chunk_Read()
             Parse_Jump(Payload_End);
         return;
     }
-    if (Is_Dv(*Stream) && Stream->Parser->Bytes_Kept())
-        Stream->Parser->Input_Reset(); // a frame that lacks its end doesn't shift those after it
     Movi_Stream = Stream;
     if (Stream->Kind == Stream_Kind::Text)
         Movi_Text_Header_Skip();
@@ -168,7 +169,7 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
     bool Is_Believable = false;
     if (const auto* const Stream = Stream_Find(Chunk.Code))
         // Larger ones are only believed where the chunk before ends, with its padding or without.
-        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Is_Dv(*Stream));
+        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Dv_Parser(*Stream));
     else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
     {
         Chunk.Code = Buffer_Read_Int32BE();

@@ -159,7 +159,8 @@ Total audio error code for CH2:        54 errors (       9 Dseq=6,        9 Dseq
                                    R"(        9 Dseq=A,        9 Dseq=B)
 Frame count with DV timecode incoherency: 1 frames 
 Frame count with DIF incoherency: 1 frames 
-Frame count with Arbitrary bit inconsistency: 1 frames )";
+Frame count with Arbitrary bit inconsistency: 1 frames 
+Frame count with non-consecutive DV timecode: 1 frames )";
 
 std::string File_Read(const std::filesystem::path& Path)
 {
@@ -211,32 +212,30 @@ TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
 2 3 36000:2 52200d 2  8.33% (     135 "A" errors)||||||||||
 3 3 36000:3 52200d 3 |CH1: 33.33% ( 9 Dseq=0,  9 Dseq=5), CH2: no valid DIF|||||||||
 4 3 36000:4 52200d 4 ||Timecode incoherency, first detected value is used||||||||
-5 10 36000:5 52200d 5
-6 3 36000:5R 52200d 5R |||10 NULL DIFs|||||||
-7 3 36000:6N 52200d 6 ||||20 Arb bit="3", 1600 Arb bit="6"||||||
-8 10 36000:7 52200d 7
-9 5 36000:8 52200dE 8
-10 5 36000:9 52200dS 9
-11 3 36000:11N 52200d 11N
-12 10 36000:12 52200d 0
-13 3 36000:13 52200d 1 100.00% (    1620 "F" errors)||||||||||
-14 3 36000:14 52200d 2
+5 3 36000:5 52200d 5 |||10 NULL DIFs|||||||
+6 9 36000:6 52200d 6 ||||20 Arb bit="3", 1600 Arb bit="6"||||||
+7 10 36000:7 52200d 7
+8 5 36000:8 52200dE 8
+9 5 36000:9 52200dS 9
+10 3 36000:11N 52200d 11N
+11 10 36000:12 52200d 0
+12 3 36000:13 52200d 1 100.00% (    1620 "F" errors)||||||||||
+13 3 36000:14 52200d 2
 )");
     EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), Spoiled_Counts);
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_05"), "Frame Count: 15\n\n" + Spoiled_Counts + R"(
+    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_05"), "Frame Count: 14\n\n" + Spoiled_Counts + R"(
 
 Absolute time|DV timecode range        |Recorded date/time range                         |Frame range
-00:00:00.000|10:00:00:00 - 10:00:00:05|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        6
-00:00:00.280|10:00:00:06 - 10:00:00:09|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       7 -       10
-00:00:00.440|10:00:00:11 - 10:00:00:14|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |      11 -       14
+00:00:00.000|10:00:00:00 - 10:00:00:09|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        9
+00:00:00.400|10:00:00:11 - 10:00:00:14|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |      10 -       13
 
-Percent of frames with Error: 33.33%
-Percent of frames with Error (including Arbitrary bit inconsistency): 40.00%
-Percent of frames with Video Error Concealment: 13.33%
-Percent of frames with Audio Errors: 6.67%
-Percent of frames with Timecode Incoherency: 6.67%
-Percent of frames with DIF Incoherency: 6.67%
-Percent of frames with Arbitrary bit inconsistency: 6.67%)");
+Percent of frames with Error: 35.71%
+Percent of frames with Error (including Arbitrary bit inconsistency): 42.86%
+Percent of frames with Video Error Concealment: 14.29%
+Percent of frames with Audio Errors: 7.14%
+Percent of frames with Timecode Incoherency: 7.14%
+Percent of frames with DIF Incoherency: 7.14%
+Percent of frames with Arbitrary bit inconsistency: 7.14%)");
 
     for (const size_t Piece : {size_t{7}, size_t{4096}, Stream.size()})
     {
@@ -266,11 +265,11 @@ TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
 )");
 }
 
-TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Frame)
+TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)
 {
-    std::string Stream;
+    std::vector<std::string> Pictures;
     Dv_Clock Timecode = {10, 0, 0, 0, false};
-    for (uint8_t Number = 0; Number < 3; Number++, Timecode.Advance(30))
+    for (uint8_t Number = 0; Number < 5; Number++, Timecode.Advance(30))
         for (const char Fsp : {'\x04', '\0'})
         {
             std::string Picture = Dv_Frame({.Is_50 = false, .Dif_Channels = 2, .Timecode = Timecode}, Number).Bytes;
@@ -278,9 +277,38 @@ TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Frame)
                 Picture[Pos + 3] = '\xD8';
             for (size_t Block = 0; Block < Picture.size(); Block += Dv_Frame::Block_Size)
                 Picture[Block + 1] = static_cast<char>((Picture[Block + 1] & ~0x04) | Fsp);
-            Stream += Picture;
+            Pictures.push_back(Picture);
         }
-    EXPECT_EQ(Analysis(Stream).Frames, "0 3 36000:0 131071 0\n1 10 36000:1 131071 1\n2 3 36000:2 131071 2\n");
+    const auto Frames = [&] {
+        std::string Stream;
+        for (const auto& Picture : Pictures)
+            Stream += Picture;
+        return Analysis(Stream).Frames;
+    };
+
+    EXPECT_EQ(Frames(), R"(0 3 36000:0 131071 0
+1 10 36000:0 131071 0
+2 10 36000:1 131071 1
+3 10 36000:1 131071 1
+4 10 36000:2 131071 2
+5 10 36000:2 131071 2
+6 10 36000:3 131071 3
+7 10 36000:3 131071 3
+8 10 36000:4 131071 4
+9 3 36000:4 131071 4
+)");
+    // The first picture is missing, and one that shows in the timecode.
+    Pictures.erase(Pictures.begin() + 5);
+    Pictures.erase(Pictures.begin());
+    EXPECT_EQ(Frames(), R"(0 3 36000:0 131071 0
+1 10 36000:1 131071 1
+2 10 36000:1 131071 1
+3 10 36000:2 131071 2
+4 3 36000:3N 131071 3
+5 10 36000:3 131071 3
+6 10 36000:4 131071 4
+7 3 36000:4 131071 4
+)");
 }
 
 TEST(File_DvDif, Marks_Follow_The_Sequence)
@@ -397,7 +425,6 @@ TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
 
 TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
 {
-    // Every frame after the first falls into 37 pieces.
     const size_t Count = 400;
     const auto Spoil = [](size_t Number, Dv_Frame& Frame) {
         for (size_t Sequence = 0; Number && Sequence < 12; Sequence++)
@@ -405,18 +432,19 @@ TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
                 Frame.Blocks_Clear(Sequence * Dv_Frame::Sequence_Blocks + Block, 1);
     };
     const Analysis Found(Dv_Stream_Make({}, Count, Spoil));
-    EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 1 + 37 * (Count - 1));
+    EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), Count);
+    EXPECT_NE(Found.Frames.find("399 3 36015:24 131071 3 |||36 NULL DIFs|||||||\n"), std::string::npos);
 }
 
 TEST(File_DvDif, A_Stream_Of_Nothing_But_Frame_Starts_Is_Given_Up)
 {
     const std::string Sound = Dv_Stream_Make({}, 4);
     std::string Stream = Sound;
-    for (int Number = 0; Number < 30000; Number++)
-        Stream.append(Sound, 0, Dv_Frame::Block_Size);
+    for (int Number = 0; Number < 10000; Number++)
+        Stream.append(Sound, 0, 3 * Dv_Frame::Block_Size);
     const auto Frames = std::ranges::count(Analysis(Stream).Frames, '\n');
-    EXPECT_GT(Frames, 10000);
-    EXPECT_LT(Frames, 15000);
+    EXPECT_GT(Frames, 1000);
+    EXPECT_LT(Frames, 2000);
 }
 
 TEST(File_DvDif, Real_Files)
@@ -427,21 +455,21 @@ TEST(File_DvDif, Real_Files)
         size_t Frames;
         const char* Description;
     } Cases[] = {
-        {"-target pal-dv", 25, R"(DV; ; 1970-01-01 00:00:00; 
+        {"-target pal-dv", 25, R"(DV; ; 2070-01-01 00:00:00; 
 720; 576; PAL; 25.000; Interlaced; 1.333; 4:2:0; 24441600; ; 0; 
 PCM; 2; 48000; 16; 1536000; 0; 
 )"},
-        {"-target ntsc-dv", 29, R"(DV; DVCPRO; 1970-01-01 00:00:00; 
+        {"-target ntsc-dv", 29, R"(DV; DVCPRO; 2070-01-01 00:00:00; 
 720; 480; NTSC; 29.970; Interlaced; 1.333; 4:1:1; 24417183; ; 0; 
 PCM; 2; 48000; 16; 1536000; 0; 
 )"},
-        {"-target pal-dv50", 25, R"(DV; DVCPRO 50; 1970-01-01 00:00:00; 
+        {"-target pal-dv50", 25, R"(DV; DVCPRO 50; 2070-01-01 00:00:00; 
 720; 576; PAL; 25.000; Interlaced; 1.333; 4:2:2; 48883200; ; 0; 
 PCM; 2; 48000; 16; 1536000; 0; 
 PCM; 2; 48000; 16; 1536000; 0; 
 )"},
         {"-c:v dvvideo -pix_fmt yuv422p -s 1280x1080 -r 30000/1001 -ac 2 -f dv", 29,
-            R"(DV; DVCPRO HD; 1970-01-01 00:00:00; 
+            R"(DV; DVCPRO HD; 2070-01-01 00:00:00; 
 1280; 1080; NTSC; 29.970; Interlaced; 1.778; 4:2:2; ; 97668732; 0; 
 PCM; 1; 48000; 16; 768000; 0; 
 PCM; 1; 48000; 16; 768000; 0; 

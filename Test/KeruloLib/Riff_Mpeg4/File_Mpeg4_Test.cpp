@@ -84,17 +84,17 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
         std::vector<size_t> Frames;
         const char* Length;
     } Cases[] = {
-        {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 9, 10}, "400"},
-        {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 2000}}, {10}, "440"},
+        {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 8, 9}, "400"},
+        {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 1400}}, {9}, "416"},
         {{{5, 1000}, {5, 1001}}, {0, 1, 2, 3, 4}, "400"}, // the later one of two that are equally usual counts
     };
-    Mov_File File(Dv_Frames_Spoiled(11)); // the NULL blocks of frame 6 make it two
+    Mov_File File(Dv_Frames_Spoiled(11));
     for (const auto& Case : Cases)
         for (const auto Order : Layouts)
         {
             File.Durations = Case.Durations;
             const Dv_Analysis<File_Mpeg4> Movie(File.Bytes(Order));
-            EXPECT_EQ(std::ranges::count(Movie.Events, '\n'), 11);
+            EXPECT_EQ(std::ranges::count(Movie.Events, '\n'), 10);
             EXPECT_EQ(Frames_With(Movie.Events, "stts"), Case.Frames) << "layout " << int(Order);
             EXPECT_NE(Movie.Fields.find("Video 0 Duration=" + std::string(Case.Length) + "\n"), std::string::npos)
                 << Movie.Fields;
@@ -309,7 +309,7 @@ TEST(File_Mpeg4, Metadata)
 
 TEST(File_Mpeg4, Wrong_Tables_Lose_No_Frame)
 {
-    auto Frames = Dv_Frames_Spoiled(6);
+    const auto Frames = Dv_Frames_Spoiled(6);
     const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
     const auto Movie = Mov_File(Frames).Bytes(Layout::Header_Last);
     const struct
@@ -334,12 +334,6 @@ TEST(File_Mpeg4, Wrong_Tables_Lose_No_Frame)
         Wrong.replace(Wrong.rfind(Atom) + Offset, Bytes.size(), Bytes);
         EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Wrong).Events, Raw.Events) << Atom << " " << Offset;
     }
-
-    // Frames that the capture left empty.
-    for (const size_t Empty : {0, 2, 5, 8})
-        Frames.insert(Frames.begin() + static_cast<ptrdiff_t>(Empty), "");
-    for (const auto Order : Layouts)
-        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events);
 }
 
 TEST(File_Mpeg4, Hostile_Atoms_End)

@@ -114,7 +114,6 @@ TEST(File_Riff_Dv_Damaged, Movie_Data)
         std::string Between; ///< the frames 2 and 3
         std::string Seen;
     } Cases[] = {
-        {"dropped frames", Audio + Riff_Chunk("00dc", "") + Audio + Riff_Chunk("00dc", ""), ""},
         {"odd size", Riff_Chunk("01wb", "odd"), ""},
         {"odd size without padding", "01wb" + Number_LE(3, 4) + "odd", ""},
         {"odd size with other padding", "01wb" + Number_LE(3, 4) + "odd!", ""},

@@ -1,0 +1,390 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace
+{
+constexpr size_t Block_Size = File_DvDif::Block_Size;
+constexpr size_t Sequence_Blocks = 150;
+constexpr size_t Id_Read_Size = 4; ///< the three bytes of a block's ID, read as a number with the one behind them
+
+constexpr uint32_t Id_Bits = 0xFFFFFF;
+constexpr uint32_t Id_Place_Bits = 0xFF00E0; ///< the section and the block's number within it
+
+/// A frame is 120,000 bytes or more. A stream whose frames have less than a tenth of that was made to keep us busy.
+constexpr uint64_t Frames_Always = 1000;
+constexpr uint64_t Frame_Size_Least = 12000;
+
+/// By the place in a DIF sequence: the header, two subcode and three VAUX blocks, then nine times an audio block and 15
+/// video blocks.
+constexpr std::array<uint32_t, Sequence_Blocks> Ids = [] {
+    std::array<uint32_t, Sequence_Blocks> Result = {};
+    const auto Id = [](uint32_t Section, size_t Number) { return Section << 5 | static_cast<uint32_t>(Number) << 16; };
+    for (size_t Place = 1; Place < 6; Place++)
+        Result[Place] = Place < 3 ? Id(1, Place - 1) : Id(2, Place - 3);
+    for (size_t Place = 6; Place < Sequence_Blocks; Place++)
+    {
+        const size_t Group = (Place - 6) / 16;
+        const size_t Within = (Place - 6) % 16;
+        Result[Place] = Within ? Id(4, 15 * Group + Within - 1) : Id(3, Group);
+    }
+    return Result;
+}();
+
+uint32_t Id_Of(const uint8_t* Block)
+{
+    return uint32_t{Block[0]} | uint32_t{Block[1]} << 8 | uint32_t{Block[2]} << 16;
+}
+
+bool Id_Fits(uint32_t Id, size_t Place)
+{
+    return !((Id ^ Ids[Place]) & Id_Place_Bits) && (Id & Id_Bits);
+}
+
+size_t Place_After(size_t Place)
+{
+    return Place + 1 < Sequence_Blocks ? Place + 1 : 0;
+}
+
+/// Where a block with this ID stands; Sequence_Blocks when there is no such block.
+size_t Place_Of(uint32_t Id)
+{
+    const auto Found = std::ranges::find(Ids, Id & Id_Place_Bits);
+    return Id & Id_Bits ? static_cast<size_t>(Found - Ids.begin()) : Sequence_Blocks;
+}
+
+/// Whether three blocks follow one another here, which chance doesn't make.
+bool Blocks_Follow(const uint8_t* Block)
+{
+    const size_t Place = Place_Of(Id_Of(Block));
+    return Place < Sequence_Blocks && Id_Fits(Id_Of(Block + Block_Size), Place_After(Place)) &&
+           Id_Fits(Id_Of(Block + 2 * Block_Size), Place_After(Place_After(Place)));
+}
+constexpr size_t Blocks_Follow_Size = 2 * Block_Size + Id_Read_Size;
+}
+
+void File_DvDif::Buffer_Parse()
+{
+    if (Analysis_Is_On())
+    {
+        Has_Callback = Settings->Callback_Is_Set();
+        Settings->Progress_Report(Buffer_Origin, Input_Size);
+    }
+    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
+    Span_Offset = Blocks_Read(Begin, Begin + Span_Size, false);
+    if (Is_Enough)
+        Parse_Finish();
+}
+
+/// Reads whole blocks, and tells how many bytes it is done with: some blocks are only understood with the next one.
+size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const End, bool Is_Rest)
+{
+    const uint8_t* Block = Begin;
+    while (static_cast<size_t>(End - Block) >= Block_Size && !Is_Enough)
+    {
+        if (Gap_Open)
+        {
+            Block = Gap_Search(Block, End);
+            if (Gap_Open)
+                break;
+            continue;
+        }
+        const auto Id = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Block));
+        if (Id_Fits(Id, Place))
+        {
+            if ((!Place || Order_Lost) && !Sequence_Begin(Block, End, Is_Rest))
+                break;
+            In_Order++;
+            if (!Is_Filled())
+                Block_Describe(Block);
+            if (Analysis_Enabled)
+                Block_Scan(Block);
+        }
+        else if (!(Id & Id_Bits))
+            Null_Block_Read();
+        else if (Gap_Begin(Block, End, Is_Rest))
+            continue;
+        else
+            break;
+        Block += Block_Size;
+        Place = Place_After(Place);
+    }
+    return static_cast<size_t>(Block - Begin);
+}
+
+/// The last bytes of a sample or of the stream: nothing comes behind them.
+void File_DvDif::Rest_Read()
+{
+    if (Buffer_Cursor + Span_Offset < Buffer_Length)
+        Blocks_Read(Buffer_Data + Buffer_Cursor + Span_Offset, Buffer_Data + Buffer_Length, true);
+}
+
+void File_DvDif::Null_Block_Read()
+{
+    if (!Is_Sampled && Frame_Open && Frame.Blocks >= Frame_Blocks())
+        Frame_Begin(); // this was its header
+    Order_Lost = true;
+    if (!Frame_Open)
+    {
+        Lead_Blocks++;
+        return;
+    }
+    Frame.Blocks++;
+    Frame.Null_Blocks++;
+}
+
+/// In blocks, from the beginning of the frame to a block of it.
+uint64_t File_DvDif::Frame_Position(const uint8_t* Block) const
+{
+    const size_t Channel = Is_720() ? Block[1] >> 3 & 1 : Dif_Channel(Block);
+    return (Channel * Frame_Sequences() + (Block[1] >> 4)) * Sequence_Blocks + Place;
+}
+
+/// A header block, or a block behind some that are missing. False: what follows it must be known first.
+bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest)
+{
+    const bool Is_Second_Channel = Block[1] & 0x08;
+    Fsc_Seen |= Is_Second_Channel && Stype; // type 0 has one DIF channel: a damaged block
+    Fsp_Zero_Seen |= !(Block[1] & 0x04);
+    Dseq = Block[1] >> 4;
+    if (Analysis_Enabled && !Is_Sampled)
+    {
+        if (!Frame_Open)
+            Stream_Begin(Frame_Position(Block));
+        else if (Frame_Is_Over(Block))
+        {
+            // In a frame that isn't complete the number of a single sequence may be damaged.
+            const uint8_t* const Next = Block + Block_Size;
+            const bool Is_Next_Known = static_cast<size_t>(End - Next) >= Id_Read_Size;
+            const bool Is_Complete = Frame.Blocks >= Frame_Blocks();
+            if (!Is_Complete && !Is_Next_Known && !Is_Rest)
+                return false;
+            if (Is_Complete || !Is_Next_Known || Next[1] == Block[1] || !Id_Of(Next))
+                Frame_Begin();
+        }
+    }
+    Frame.Positions[Dif_Channel(Block)] = Dseq * Sequence_Blocks + Place;
+    Order_Lost = false;
+    return true;
+}
+
+/// Whether a sequence belongs to the next frame. Each frame begins with sequence 0 of the first DIF channel; when that
+/// is missing, the sequences go back nevertheless.
+bool File_DvDif::Frame_Is_Over(const uint8_t* Block) const
+{
+    const uint64_t Usual = Frame_Blocks();
+    // The four DIF channels of 1080 lines are two pairs told apart by FSP; with 720 lines they are two pictures.
+    const bool Is_First = !(Block[1] >> 4) && !(Block[1] & 0x08) && ((Block[1] & 0x04) || !Is_1080());
+    if (Is_First && Frame.Blocks >= Usual)
+        return true;
+    if (Is_First && !Place)
+    {
+        if (Is_1080() && !Fsp_Zero_Seen && Frame.Blocks == Usual / 2)
+            return false;                                   // some writers don't tell the pairs apart
+        return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
+    }
+    const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
+    return Dseq * Sequence_Blocks + Place + Step_Back <= Frame.Positions[Dif_Channel(Block)];
+}
+
+/// The first block with data, at that position of its frame. NULL blocks may stand before it, for hours.
+void File_DvDif::Stream_Begin(uint64_t Position)
+{
+    const uint64_t Missing = std::min(Lead_Blocks, Position);
+    Lead_Blocks -= Missing;
+    Frame = {};
+    Frame_Open = true;
+    Frame.Is_Rest = Position - Missing >= Sequence_Blocks;
+    Frame.Null_Blocks = Missing;
+    Frame.Blocks = Frame.Is_Rest ? Position : Missing;
+}
+
+// ---- Gaps
+
+/// A block that doesn't stand where it should. Goes on behind missing blocks, passes over one with a damaged ID, or
+/// opens a gap. False: what follows must be known first.
+bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Rest)
+{
+    const auto Left = static_cast<size_t>(End - Block);
+    const bool Is_Foreign_Possible = !Is_Accepted() && !Is_Subparser; // a container knows what it holds
+    if (Left < Block_Size + (Is_Foreign_Possible ? Block_Size + Blocks_Follow_Size : Id_Read_Size))
+    {
+        Block += Is_Rest ? Block_Size : 0;
+        return Is_Rest;
+    }
+
+    const uint32_t Next = Id_Of(Block + Block_Size);
+    const size_t Place_Own = Place_Of(Id_Of(Block));
+    if (Place_Own < Sequence_Blocks && Id_Fits(Next, Place_After(Place_Own)))
+    {
+        Place = Place_Own;
+        Order_Lost = true;
+        return true;
+    }
+    In_Order = 0;
+    if (Is_Foreign_Possible && !Gap_Is_Of_Dv(Block, End))
+    {
+        Parse_Reject();
+        Is_Enough = true;
+        return true;
+    }
+    if (Id_Fits(Next, Place_After(Place)))
+    {
+        Place = Place_After(Place);
+        Block += Block_Size;
+        return true;
+    }
+    Gap_Open = true;
+    Gap_Size = 0;
+    return true;
+}
+
+/// At the beginning of a file: bytes of a DV stream may be missing, but other formats have some of their own before it.
+bool File_DvDif::Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const
+{
+    const uint64_t Offset = Buffer_Origin + static_cast<uint64_t>(Block - Buffer_Data);
+    const size_t Left = static_cast<size_t>(End - Block) - Blocks_Follow_Size;
+    for (size_t Shift = 0; Shift < std::min(Left, 2 * Block_Size); Shift++)
+        if (Blocks_Follow(Block + Shift))
+        {
+            const uint64_t Position = (Block[Shift + 1] >> 4) * Sequence_Blocks + Place_Of(Id_Of(Block + Shift));
+            return Offset + Shift <= Position * Block_Size || Lead_Blocks >= Sequence_Blocks;
+        }
+    return false;
+}
+
+/// Goes on where a DIF sequence begins, at whatever byte, or where the blocks are in step as before.
+const uint8_t* File_DvDif::Gap_Search(const uint8_t* Byte, const uint8_t* End)
+{
+    const auto Is_Header = [](const uint8_t* Block) {
+        return Id_Fits(Id_Of(Block), 0) && Block[Block_Size + 1] == Block[1] && Blocks_Follow(Block);
+    };
+    while (static_cast<size_t>(End - Byte) >= Blocks_Follow_Size)
+    {
+        const size_t Within = Gap_Size % Block_Size;
+        const uint8_t* Found = !Within && Blocks_Follow(Byte) ? Byte : nullptr;
+        const size_t Count = std::min(Block_Size - Within, static_cast<size_t>(End - Byte) - Blocks_Follow_Size + 1);
+        // The third byte of a header block is 0.
+        for (const uint8_t* Zero = Byte + 2; !Found && Zero < Byte + 2 + Count; Zero++)
+        {
+            Zero = static_cast<const uint8_t*>(std::memchr(Zero, 0, static_cast<size_t>(Byte + 2 + Count - Zero)));
+            if (!Zero)
+                break;
+            if (Is_Header(Zero - 2))
+                Found = Zero - 2;
+        }
+        Gap_Size += Found ? static_cast<size_t>(Found - Byte) : Count;
+        if (Found)
+        {
+            Place = Place_Of(Id_Of(Found));
+            Gap_End(Frame_Position(Found));
+            return Found;
+        }
+        Byte += Count;
+    }
+    return Byte;
+}
+
+/// Where the stream goes on, in its frame. Frames that would have fitted into the gap are lost.
+void File_DvDif::Gap_End(uint64_t Position)
+{
+    Gap_Open = false;
+    Order_Lost = true;
+    const uint64_t Passed = Gap_Size / Block_Size;
+    if (!Frame_Open)
+    {
+        Lead_Blocks += Passed;
+        return;
+    }
+    const uint64_t Usual = Frame_Blocks();
+    const uint64_t Reached = Frame.Blocks + Passed + Usual / 2;
+    const uint64_t Begun = Is_Sampled || Reached < Position ? 0 : (Reached - Position) / Usual;
+    // What goes on behind the gap isn't lost. When nothing is, bytes were added.
+    Frame.Has_Gap |= Begun <= (Position < Usual ? 1 : 0);
+    for (uint64_t Frames = 0; Frames < Begun; Frames++)
+        Frame_Begin();
+}
+
+// ---- Frames
+
+void File_DvDif::Frame_Begin()
+{
+    Frame_End();
+    Frame = {};
+    Frame_Open = true;
+    Is_Enough |= Frame_Count - Frames_Dropped > Frames_Always + Input_Size / Frame_Size_Least;
+}
+
+void File_DvDif::Frame_End(bool Is_Last)
+{
+    if (!Frame_Open || Frame.Is_Rest)
+        return;
+    if (!Is_Accepted())
+    {
+        Lead_Frames++; // nothing tells yet how many blocks it lacks
+        return;
+    }
+    const uint64_t Usual = Frame_Blocks();
+    Frames_Drop(std::exchange(Lead_Frames, 0) + (std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
+    Frame_Report(Is_Last);
+}
+
+/// Reports frames that nothing is there of.
+void File_DvDif::Frames_Drop(uint64_t Count)
+{
+    if (!Is_Accepted())
+    {
+        Lead_Frames += Count;
+        return;
+    }
+    if (!Count)
+        return;
+    // Containers may tell of any number.
+    Count = std::min(Count, 10 * Frames_Always + Input_Size / Frame_Size_Least - Frames_Dropped);
+    const Frame_Record Kept = std::exchange(Frame, {});
+    for (; Count; Count--)
+    {
+        Frames_Dropped++;
+        Frame_Report();
+    }
+    Frame = Kept;
+}
+
+void File_DvDif::Sample_Begin(uint64_t Number)
+{
+    if (Analysis_Is_On())
+        Sample_End();
+    if (Bytes_Kept())
+        Input_Reset(); // a frame that lacks its end doesn't shift those after it
+    Samples_Empty_Pass(Number);
+    Is_Sampled = Frame_Open = true;
+    Frame = {};
+    Frame.Sample_Number = Number;
+    Place = 0;
+    Order_Lost = true;
+    Gap_Open = false;
+}
+
+void File_DvDif::Sample_End(bool Is_Last)
+{
+    Rest_Read();
+    if (Gap_Open)
+        Gap_End(Frame_Blocks());
+    Frame_End(Is_Last);
+    if (const auto* const Range = Stts_Range_Find(); Frame_Open && Range && Range->Frames > 1)
+        Frames_Drop(Range->Frames - 1); // it stays for those that were dropped
+}
+
+/// The track goes on with that sample: the empty ones before it are frames that were dropped.
+void File_DvDif::Samples_Empty_Pass(uint64_t Number)
+{
+    for (; Samples_Empty_Passed < Samples_Empty.size(); Samples_Empty_Passed++)
+    {
+        const Stts_Range& Range = Samples_Empty[Samples_Empty_Passed];
+        if (Range.First_Frame >= Number)
+            break;
+        Frames_Drop(Range.End_Frame - Range.First_Frame);
+    }
+}

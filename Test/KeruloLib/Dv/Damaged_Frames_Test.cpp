@@ -1,0 +1,197 @@
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "Support/Avi_File.h"
+#include "Support/Dv_Analysis.h"
+#include "Support/Mov_File.h"
+
+#include <sstream>
+
+// The same damaged frames, as a raw file and in each container, are the same rows.
+
+namespace
+{
+constexpr size_t Frames_Count = 40;
+constexpr size_t Concealed = 37; ///< shows that the frames behind the damage keep their number
+
+struct Damage
+{
+    const char* Name;
+    Dv_Frame_Change Change;
+    const char* Faults; ///< number and comment of each frame that has one, but for that of the concealed one
+    Dv_Format Format = {.Recording = true};
+};
+
+constexpr size_t Sequence_Size = Dv_Frame::Sequence_Blocks * Dv_Frame::Block_Size;
+
+/// Changes one frame.
+Dv_Frame_Change In_Frame(size_t Wanted, const std::function<void(Dv_Frame&)>& Change)
+{
+    return [=](size_t Number, Dv_Frame& Frame) {
+        if (Number == Wanted)
+            Change(Frame);
+    };
+}
+
+void Holes_Make(Dv_Frame& Frame)
+{
+    for (size_t Sequence = 0; Sequence < 12; Sequence++)
+        for (const size_t Block : {0, 2, 5, 6, 149})
+            Frame.Blocks_Clear(Sequence * Dv_Frame::Sequence_Blocks + Block, 1);
+}
+
+void All_Clear(Dv_Frame& Frame)
+{
+    Frame.Bytes.assign(Frame.Bytes.size(), '\0');
+}
+
+const Damage Damages[] = {
+    {"None", {}, ""},
+    {"Holes_In_All_Sequences", In_Frame(5, Holes_Make), "5 60 NULL DIFs\n"},
+    {"Holes_In_The_First_Frame", In_Frame(0, Holes_Make), "0 60 NULL DIFs\n"},
+    {"Ten_Null_Blocks", In_Frame(5, [](Dv_Frame& Frame) { Frame.Blocks_Clear(400, 10); }), "5 10 NULL DIFs\n"},
+    {"Null_Frames",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number >= 5 && Number < 8)
+                All_Clear(Frame);
+        },
+        "5 1800 NULL DIFs\n6 1800 NULL DIFs\n7 1800 NULL DIFs\n"},
+    {"Null_Frames_First",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number < 2)
+                All_Clear(Frame);
+        },
+        "0 1800 NULL DIFs\n1 1800 NULL DIFs\n"},
+    {"Null_Frames_525",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number < 2 || Number == 5)
+                All_Clear(Frame);
+        },
+        "0 1500 NULL DIFs\n1 1500 NULL DIFs\n5 1500 NULL DIFs\n", {.Is_50 = false}},
+    {"Null_Frames_Of_Two_Channels",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number == 1 || Number == 5)
+                All_Clear(Frame);
+        },
+        "1 3600 NULL DIFs\n5 3600 NULL DIFs\n", {.Dif_Channels = 2}},
+    {"Header_Null", In_Frame(5, [](Dv_Frame& Frame) { Frame.Blocks_Clear(0, 1); }), "5 1 NULL DIFs\n"},
+    {"Header_Missing", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(0, 80); }), "5 1 NULL DIFs\n"},
+    {"First_Header_Null", In_Frame(0, [](Dv_Frame& Frame) { Frame.Blocks_Clear(0, 1); }), "0 1 NULL DIFs\n"},
+    {"All_Headers_Null",
+        In_Frame(5,
+            [](Dv_Frame& Frame) {
+                for (size_t Sequence = 0; Sequence < 12; Sequence++)
+                    Frame.Blocks_Clear(Sequence * Dv_Frame::Sequence_Blocks, 1);
+            }),
+        "5 12 NULL DIFs\n"},
+    {"Blocks_Missing", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(8000, 800); }), "5 10 NULL DIFs\n"},
+    {"End_And_Next_Header_Missing",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number == 5)
+                Frame.Bytes.resize(100000);
+            if (Number == 6)
+                Frame.Bytes.erase(0, 20000);
+        },
+        "5 550 NULL DIFs\n6 250 NULL DIFs\n"},
+    {"Cut_Short", In_Frame(Frames_Count - 1, [](Dv_Frame& Frame) { Frame.Bytes.resize(100010); }),
+        "39 550 NULL DIFs\n"},
+    {"Byte_Cut_Out", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(30040, 1); }), "5 74 NULL DIFs\n"},
+    {"Byte_Cut_Out_At_The_Beginning", In_Frame(0, [](Dv_Frame& Frame) { Frame.Bytes.erase(10, 1); }),
+        "0 149 NULL DIFs\n"},
+    {"Bytes_Cut_Out_Of_Two_Sequences",
+        In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(2 * Sequence_Size - 1000, 2001); }), "5 162 NULL DIFs\n"},
+    {"Bytes_Added", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.insert(30040, std::string(999, '\x55')); }),
+        "5 74 NULL DIFs\n"},
+    {"Bytes_Added_Between_Sequences",
+        In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.insert(5 * Sequence_Size, std::string(99, '\x55')); }),
+        "5 1 NULL DIFs\n"},
+    {"Foreign_Frames",
+        [](size_t Number, Dv_Frame& Frame) {
+            if (Number == 5 || Number == 6)
+                Frame.Bytes.assign(Frame.Bytes.size(), '\xF5');
+        },
+        "5 1800 NULL DIFs\n6 1800 NULL DIFs\n"},
+};
+
+/// The comment of each frame that has one.
+std::string Faults(const std::string& Events)
+{
+    std::istringstream Lines(Events);
+    std::string Found;
+    std::string Line;
+    for (size_t Frame = 0; std::getline(Lines, Line); Frame++)
+    {
+        size_t Begin = 0;
+        for (int Number = 0; Number < 10; Number++)
+            Begin = Line.find(' ', Begin) + 1;
+        std::string Comment;
+        for (const char Char : Line.substr(Begin))
+            Comment += Char == '\t' ? "" : std::string(1, Char);
+        if (!Comment.empty())
+            Found += std::to_string(Frame) + " " + Comment + "\n";
+    }
+    return Found;
+}
+
+class Damaged_Frames : public testing::TestWithParam<Damage>
+{};
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Damaged_Frames, testing::ValuesIn(Damages), [](const auto& Info) { return std::string(Info.param.Name); });
+}
+
+TEST_P(Damaged_Frames, Keep_Their_Rows)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make(GetParam().Format, Frames_Count, [&](size_t Number, Dv_Frame& Frame) {
+        if (Number == Concealed)
+            Frame.Video_Conceal(1, 0xA);
+        if (GetParam().Change)
+            GetParam().Change(Number, Frame);
+        Frames.push_back(Frame.Bytes);
+    });
+
+    const auto Stream = Dv_Frames_Join(Frames);
+    const Dv_Analysis<File_DvDif> Raw(Stream);
+    EXPECT_EQ(std::ranges::count(Raw.Events, '\n'), Frames_Count);
+    std::string Found = Faults(Raw.Events);
+    const size_t Concealment = Found.find("37  0.0");
+    ASSERT_NE(Concealment, std::string::npos) << Found;
+    Found.erase(Concealment, Found.find('\n', Concealment) + 1 - Concealment);
+    EXPECT_EQ(Found, GetParam().Faults);
+    EXPECT_EQ(Dv_Analysis<File_DvDif>(Stream, {77}).Events, Raw.Events);
+
+    const auto Avi = Avi_File(Frames, {}).Bytes;
+    EXPECT_EQ(Dv_Analysis<File_Riff>(Avi).Events, Raw.Events);
+    EXPECT_EQ(Dv_Analysis<File_Riff>(Avi, {7001, 0}).Events, Raw.Events);
+    for (const auto Order : {Mov_File::Layout::Header_Last, Mov_File::Layout::Fragments})
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events) << int(Order);
+}
+
+/// AVI has an empty chunk for a frame that the capture dropped, QuickTime an empty sample or one that lasts longer.
+TEST(Dropped_Frames, Have_Their_Own_Rows)
+{
+    const std::vector<size_t> Dropped = {0, 5, 6, 11};
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, 12, [&](size_t Number, Dv_Frame& Frame) {
+        Frames.push_back(std::ranges::count(Dropped, Number) ? "" : Frame.Bytes);
+    });
+    const std::string Expected = "0 1800 NULL DIFs\n5 1800 NULL DIFs\n6 1800 NULL DIFs\n11 1800 NULL DIFs\n";
+
+    const Dv_Analysis<File_Riff> Avi(Avi_File(Frames, {}).Bytes);
+    EXPECT_EQ(Faults(Avi.Events), Expected);
+    EXPECT_NE(Avi.Fields.find("Errors_Stats_End_03=Frame count with DIF incoherency: 4 frames \n"), std::string::npos)
+        << Avi.Fields;
+    for (const auto Order : {Mov_File::Layout::Header_First, Mov_File::Layout::Fragments})
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Avi.Events) << int(Order);
+
+    std::erase(Frames, "");
+    Mov_File Movie(Frames);
+    Movie.Durations = {{3, 1000}, {1, 3000}, {4, 1000}};
+    for (const auto Order : {Mov_File::Layout::Header_First, Mov_File::Layout::Fragments})
+    {
+        const Dv_Analysis<File_Mpeg4> Found(Movie.Bytes(Order));
+        EXPECT_EQ(Faults(Found.Events), "3 stts flucuation\n4 1800 NULL DIFs\n5 1800 NULL DIFs\n");
+        EXPECT_NE(Found.Fields.find("Video 0 FrameCount=10\n"), std::string::npos) << Found.Fields;
+        EXPECT_NE(Found.Fields.find("Video 0 FrameCount_Speed=10\n"), std::string::npos) << Found.Fields;
+    }
+}
