@@ -146,7 +146,8 @@ bool Disk_File::Is_Readable_Ahead()
         char Byte;
         Is_Readable = Platform::File_Seek(Handle, Begin + Left - 1) && Platform::File_Read(Handle, &Byte, 1).Count;
     }
-    Hole_Checked = Hole * 2;
+    if (Is_Readable)
+        Hole_Checked = Hole * 2;
     return Position_Move(Begin) && Is_Readable;
 }
 
