@@ -4,7 +4,11 @@
 
 std::string Header_Line()
 {
-    return "Vorlisk v." VORLISK_VERSION " by Orvane, Inc. " VORLISK_MAKER_URL;
+    constexpr std::string_view Address = VORLISK_MAKER_URL;
+    std::string Line = "Vorlisk v." VORLISK_VERSION " by Orvane, Inc.";
+    if (!Address.empty())
+        Line.append(" ").append(Address);
+    return Line;
 }
 
 namespace

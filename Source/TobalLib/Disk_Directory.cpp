@@ -26,9 +26,12 @@ Directory_Chain Chain_Begin(const Text_String& Directory)
 }
 
 void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String& Pattern, unsigned Options,
-    Directory_Chain& Chain)
+    Directory_Chain& Chain, Text_List* Unread)
 {
-    for (const auto& Entry : Platform::Directory_Entries(Directory + Path_Separator, Pattern))
+    const auto Listing = Platform::Directory_Entries(Directory + Path_Separator, Pattern);
+    if (Unread && Listing.Failed)
+        Unread->push_back(Directory);
+    for (const auto& Entry : Listing.Names)
     {
         const Text_String Name = Directory + Path_Separator + Entry;
         const auto Kind = Platform::Path_Kind_Read(Name);
@@ -41,7 +44,7 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
         if (std::ranges::find(Chain, Identity) != Chain.end())
             continue;
         Chain.push_back(Identity);
-        Files_Add(Files, Name, u"*", Options, Chain);
+        Files_Add(Files, Name, u"*", Options, Chain, Unread);
         Chain.pop_back();
     }
 }
@@ -49,7 +52,7 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
 
 namespace Disk_Directory
 {
-Text_List Files_List(const Text_String& Name, unsigned Options)
+Text_List Files_List(const Text_String& Name, unsigned Options, Text_List* Unread)
 {
     Text_String Directory = Name;
     Text_String Pattern = u"*";
@@ -70,7 +73,7 @@ Text_List Files_List(const Text_String& Name, unsigned Options)
     else
     {
         auto Chain = Chain_Begin(Directory);
-        Files_Add(Files, Directory, Pattern, Options, Chain);
+        Files_Add(Files, Directory, Pattern, Options, Chain, Unread);
     }
     return Files;
 }

@@ -10,7 +10,8 @@ enum List_Option : unsigned
     List_Descend = 16, ///< also the files of sub-directories
 };
 
-/// Full names of the files of a directory, or of those that match a wildcard pattern, sorted.
-Text_List Files_List(const Text_String& Name, unsigned Options = 0);
+/// Full names of the files of a directory, or of those that match a wildcard pattern, sorted. The directories that
+/// could not be read to their end are added to Unread.
+Text_List Files_List(const Text_String& Name, unsigned Options = 0, Text_List* Unread = nullptr);
 bool Path_Is_Directory(const Text_String& Name);
 }

@@ -3,8 +3,10 @@
 #include <QComboBox>
 #include <QDeadlineTimer>
 #include <QDropEvent>
+#include <QLabel>
 #include <QMimeData>
 #include <QPushButton>
+#include <QStatusBar>
 #include <QTableView>
 #include <QTextEdit>
 
@@ -13,6 +15,7 @@ namespace
 class GUI_Main_Test : public Window_Driver
 {
 protected:
+    std::string Status() const { return Window.statusBar()->findChild<QLabel*>()->text().toStdString(); }
     QTableView* Table() const { return Window.findChild<QTableView*>(); }
     QStringList Table_Row(int Row) const
     {
@@ -121,17 +124,90 @@ TEST_F(GUI_Main_Test, A_Cancelled_Dialog_Changes_Nothing)
 
 TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
 {
-    const QString Long = File_Make("Long.dv", Dv_Stream_Make({}, 200));
-    File_Dialog_Answer(Long);
-    Choose("&File", "Open file(s)...");
+    File_Make("Tapes/Long.dv", Dv_Stream_Make({}, 200));
+    for (int Copy = 1; Copy < 100; Copy++)
+        std::filesystem::create_symlink("Long.dv", Folder.Root / "Tapes" / (std::to_string(Copy) + ".dv"));
+    File_Dialog_Answer(Path("Tapes"));
+    Choose("&File", "Open Directory...");
     ASSERT_TRUE(Progress());
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();
 
-    // The rest is still being read: the next opening ends that.
+    EXPECT_TRUE(Has(Status(), " of 100 files are done, the rest is still being read."));
+    File_Dialog_Answer(Path("Report"));
+    Choose("&Export", "DV analysis summary...");
+    EXPECT_TRUE(Has(Message, " of 100 files only"));
+
+    // The next opening ends that.
     Open(Sound_Dv_Make());
     EXPECT_TRUE(Has(View_Text(0), "Frame Count: 10\n"));
     EXPECT_FALSE(Has(View_Text(0), "Long.dv"));
+}
+
+TEST_F(GUI_Main_Test, What_Is_Read_After_An_Aborted_Opening_Is_Shown)
+{
+    File_Dialog_Answer(File_Make("Long.dv", Dv_Stream_Make({}, 200)));
+    Choose("&File", "Open file(s)...");
+    Progress()->cancel();
+    Opening_Await();
+    auto& Summary = dynamic_cast<Text_View&>(*Tabs()->currentWidget());
+    while (!Status().empty())
+        QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    Summary.Select_All();
+    EXPECT_TRUE(Has(Summary.Selected_Text().toStdString(), "Frame Count: 200\n"));
+}
+
+TEST_F(GUI_Main_Test, What_Could_Not_Be_Opened_Is_Told)
+{
+    std::filesystem::create_directory(Folder.Root / "Empty");
+    QMimeData Files;
+    Files.setUrls({QUrl::fromLocalFile(Path("Empty")), QUrl::fromLocalFile(Sound_Dv_Make()),
+        QUrl::fromLocalFile(Path("Missing.dv"))});
+    Drop(Files);
+    EXPECT_EQ(Status(),
+        "Nothing could be opened from: " + Path("Empty").toStdString() + ", " + Path("Missing.dv").toStdString());
+    EXPECT_TRUE(Has(View_Text(0), "Frame Count: 10\n"));
+    Open(Sound_Dv_Make());
+    EXPECT_EQ(Status(), "");
+}
+
+TEST_F(GUI_Main_Test, The_Frame_Table_Follows_The_Colours_Of_The_Desktop)
+{
+    Open(Damaged_Dv_Make());
+    Tabs()->setCurrentIndex(1);
+    const QPalette Light = QApplication::palette();
+    const auto Lightness = [this] {
+        const QImage Cell = Table()->viewport()->grab({0, 0, 60, Table()->rowHeight(0) - 1}).toImage();
+        int Darkest = 255, Lightest = 0;
+        for (int Y = 0; Y < Cell.height(); Y++)
+            for (int X = 0; X < Cell.width() - 1; X++)
+            {
+                Darkest = std::min(Darkest, Cell.pixelColor(X, Y).lightness());
+                Lightest = std::max(Lightest, Cell.pixelColor(X, Y).lightness());
+            }
+        return std::tuple(Cell.pixelColor(0, 0).lightness() > 128, Lightest - Darkest > 150);
+    };
+    EXPECT_EQ(Lightness(), std::tuple(true, true));
+    QApplication::setPalette(QPalette(Qt::white, QColor(40, 40, 40), Qt::gray, Qt::black, Qt::darkGray, Qt::white,
+        Qt::white, Qt::black, QColor(40, 40, 40)));
+    QApplication::processEvents();
+    EXPECT_EQ(Lightness(), std::tuple(false, true));
+    QApplication::setPalette(Light);
+}
+
+TEST_F(GUI_Main_Test, The_Tab_Key_Goes_Round_The_Frame_Table)
+{
+    Open(Damaged_Dv_Make());
+    Tabs()->setCurrentIndex(1);
+    ASSERT_EQ(Window.focusWidget(), Table());
+    const auto Press = [this](int Key, Qt::KeyboardModifiers Modifiers) {
+        QKeyEvent Event(QEvent::KeyPress, Key, Modifiers);
+        QApplication::sendEvent(Window.focusWidget(), &Event);
+    };
+    Press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(Window.focusWidget(), Window.findChild<QComboBox*>());
+    Press(Qt::Key_Tab, Qt::NoModifier);
+    EXPECT_EQ(Window.focusWidget(), Table());
 }
 
 TEST_F(GUI_Main_Test, An_Opening_Can_End_At_Any_Moment)

@@ -108,6 +108,23 @@ TEST_F(Disk, Listing_Descends_Once_And_Leaves_Out_What_Is_No_File)
         "top/.hidden top/.sub/.c top/.sub/b top/a top/z/d");
 }
 
+TEST_F(Disk, Unreadable_Directories_Are_Told)
+{
+    File_Make("top/a");
+    File_Make("top/closed/b");
+    fs::permissions(Root, fs::perms(0755));
+    fs::permissions(Root / "top/closed", fs::perms::none);
+    Text_List Unread;
+    const bool Is_Root = geteuid() == 0; // who may read everything
+    ASSERT_EQ(Is_Root ? seteuid(65534) : 0, 0);
+    const auto Files = Disk_Directory::Files_List(Path("top"), Disk_Directory::List_Descend, &Unread);
+    Disk_Directory::Files_List(Path("missing/*"), Disk_Directory::List_Descend, &Unread);
+    ASSERT_EQ(Is_Root ? seteuid(0) : 0, 0);
+    fs::permissions(Root / "top/closed", fs::perms::owner_all);
+    EXPECT_EQ(Files, Text_List{Path("top/a")});
+    EXPECT_EQ(Unread, Text_List{Path("top/closed")});
+}
+
 TEST_F(Disk, Odd_Names_Survive)
 {
     const std::string Names[] = {"a*b?.dv", "back\\slash.dv", "latin1_\xE9.dv", "cut_\xE2\x82",

@@ -11,6 +11,7 @@
 #include <QFile>
 #include <QFileDialog>
 #include <QGuiApplication>
+#include <QLabel>
 #include <QMimeData>
 #include <QProgressDialog>
 #include <QScreen>
@@ -43,6 +44,10 @@ GUI_Main::GUI_Main(Analysis_Core* Analysis)
     Menus_Create();
     ToolBar_Create();
     setStatusBar(new QStatusBar);
+    Open_State = new QLabel(this);
+    Open_State->setTextFormat(Qt::PlainText);
+    Open_State->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long text widens no window
+    statusBar()->addWidget(Open_State, 1);
 
     const QRect Screen = QGuiApplication::primaryScreen()->geometry();
     const int Margin = Screen.width() / 40;
@@ -128,9 +133,11 @@ void GUI_Main::Names_Open(std::vector<Text_String> Names)
 
 void GUI_Main::Open_Progress_Start()
 {
+    Open_State->clear();
     if (!Core->Threaded)
     {
         View_Refresh(); // the analysis has ended
+        Open_State_Show();
         return;
     }
     Open_Progress = new QProgressDialog(tr("Opening files..."), tr("Abort Opening"), 0, 100, this);
@@ -141,22 +148,58 @@ void GUI_Main::Open_Progress_Start()
     Open_Timer.start(100);
 }
 
+bool GUI_Main::Is_Reading() const
+{
+    return Core->List().Progress_Read() < KeruloList_Handle::Progress_Done;
+}
+
 void GUI_Main::OnOpen_Timer()
 {
-    if (!Open_Progress)
-        return;
-    const uint64_t Progress = Core->List().Progress_Read();
-    if (Progress < KeruloList_Handle::Progress_Done && !Open_Progress->wasCanceled())
+    const bool Reading = Is_Reading();
+    if (Open_Progress && Reading && !Open_Progress->wasCanceled())
     {
         // The dialog runs the event loop while it takes the value: no second call may come and delete it.
         const QSignalBlocker Blocker(Open_Timer);
-        Open_Progress->setValue(static_cast<int>(Progress * 100 / KeruloList_Handle::Progress_Done));
+        Open_Progress->setValue(
+            static_cast<int>(Core->List().Progress_Read() * 100 / KeruloList_Handle::Progress_Done));
         return;
     }
 
-    Open_Timer.stop();
-    Open_Progress->hide();
-    Open_Progress->deleteLater();
-    Open_Progress = nullptr;
-    View_Refresh();
+    if (!Reading)
+        Open_Timer.stop();
+    if (Open_Progress)
+    {
+        Open_Progress->hide();
+        Open_Progress->deleteLater();
+        Open_Progress = nullptr;
+        View_Refresh();
+    }
+    else if (!Reading)
+        View_Refresh(); // with the files that were read after the opening was aborted
+    Open_State_Show();
+}
+
+QString GUI_Main::Read_Count_Text() const
+{
+    return tr("%1 of %2 files").arg(Core->List().Files_Count()).arg(Core->List().Names_Count());
+}
+
+/// Tells what the reports lack: files that are still being read, and names that led to none.
+void GUI_Main::Open_State_Show()
+{
+    constexpr size_t Names_Listed = 20;
+    QStringList Parts;
+    if (Is_Reading())
+        Parts += tr("%1 are done, the rest is still being read.").arg(Read_Count_Text());
+
+    const std::vector<Text_String> Unopened = Core->List().Names_Unopened();
+    QStringList Names;
+    for (size_t Name = 0; Name < std::min(Unopened.size(), Names_Listed); Name++)
+        Names += QFile::decodeName(Platform::Native_Name(Unopened[Name]).c_str());
+    if (Unopened.size() > Names_Listed)
+        Names += tr("...");
+    if (!Unopened.empty())
+        Parts += tr("Nothing could be opened from: %1").arg(Names.join(", "));
+    Open_State->setText(Parts.join(" "));
+    Open_State->setToolTip(Names.join('\n').toHtmlEscaped().replace('\n', "<br>"));
 }

@@ -8,6 +8,7 @@
 #include <functional>
 
 class QActionGroup;
+class QLabel;
 class QProgressDialog;
 class QTabWidget;
 
@@ -74,6 +75,9 @@ private:
 
     void Names_Open(std::vector<Text_String> Names);
     void Open_Progress_Start();
+    bool Is_Reading() const;
+    QString Read_Count_Text() const; ///< "2 of 5 files"
+    void Open_State_Show();
 
     void View_Show(int Index);
     void View_Refresh();
@@ -96,7 +100,8 @@ private:
     int View_Current_Index = 0;
 
     QProgressDialog* Open_Progress = nullptr; ///< while an opening is followed
-    QTimer Open_Timer;
+    QTimer Open_Timer;                        ///< runs until every file is read
+    QLabel* Open_State = nullptr;             ///< in the status bar
 
     QAction* Menu_File_Open_Files = nullptr;
     QAction* Menu_File_Open_Directory = nullptr;

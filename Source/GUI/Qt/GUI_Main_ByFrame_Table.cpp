@@ -7,11 +7,26 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QScrollBar>
+#include <QStyledItemDelegate>
 #include <QTableView>
 #include <QVBoxLayout>
 
 namespace
 {
+/// The cells are disabled, but they are there to be read: they are painted like enabled ones.
+class Legible_Delegate : public QStyledItemDelegate
+{
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* Option, const QModelIndex& Index) const override
+    {
+        QStyledItemDelegate::initStyleOption(Option, Index);
+        Option->state |= QStyle::State_Enabled;
+    }
+};
+
 class Frame_Table : public QTableView
 {
 public:
@@ -28,10 +43,8 @@ public:
         verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
         verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 6);
         verticalHeader()->setDefaultAlignment(Qt::AlignRight | Qt::AlignVCenter);
-        // The cells are disabled, but they are there to be read.
-        QPalette Legible = palette();
-        Legible.setColor(QPalette::Disabled, QPalette::Text, Legible.color(QPalette::Active, QPalette::Text));
-        setPalette(Legible);
+        setItemDelegate(new Legible_Delegate(this));
+        setTabKeyNavigation(false); // else the key never leaves the table
     }
 
 protected:

@@ -70,7 +70,7 @@ bool GUI_Main::Is_Analysed(const QString& Name) const
     KeruloList_Handle& List = Core->List();
     std::vector<Text_String> Files;
     // After an aborted opening the rest of the files is still being read.
-    if (List.Progress_Read() < KeruloList_Handle::Progress_Done)
+    if (Is_Reading())
         Files = Names_Opened;
     for (size_t File = 0; File < List.Files_Count(); File++)
         Files.push_back(List.Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName"));
@@ -92,12 +92,16 @@ void GUI_Main::Report_Export(const QString& Caption, const QString& Suffix, cons
     const QString Name = Export_Name_Ask(Caption, Suffix);
     if (Name.isEmpty())
         return;
+    const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
     const QString Failure =
         Is_Analysed(Name)
             ? tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.")
             : File_Save(Name, Report());
     if (!Failure.isEmpty())
         QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
+    else if (!Lacking.isEmpty())
+        QMessageBox::information(this, tr("Vorlisk"),
+            tr("The report was saved, but it tells of %1 only: the rest is still being read.").arg(Lacking));
 }
 
 /// The library's own report with the raw names of its fields, whatever the option says.

@@ -23,6 +23,16 @@ size_t KeruloList_Handle::Files_Count() const
     return Driver->Files_Count();
 }
 
+size_t KeruloList_Handle::Names_Count() const
+{
+    return Driver->Names_Count();
+}
+
+std::vector<Text_String> KeruloList_Handle::Names_Unopened() const
+{
+    return Driver->Names_Unopened();
+}
+
 size_t KeruloList_Handle::Audio_Count(size_t File) const
 {
     return Driver->Audio_Count(File);

@@ -3,6 +3,7 @@
 #include "KeruloLib/Settings/Stream_Field.h"
 
 #include <memory>
+#include <vector>
 
 class KeruloList_Internal;
 
@@ -20,6 +21,9 @@ public:
     size_t Names_Add(const Text_String& Name);
     void Files_Release();
     size_t Files_Count() const; ///< files whose analysis has ended
+    size_t Names_Count() const; ///< files found so far, analysed or not
+    /// What was queued and led to no file: missing names, empty folders, and folders that could not be read.
+    std::vector<Text_String> Names_Unopened() const;
     size_t Audio_Count(size_t File) const;
     uint64_t Progress_Read() const; ///< of the whole queue, up to Progress_Done
 

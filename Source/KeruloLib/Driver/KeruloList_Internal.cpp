@@ -20,12 +20,14 @@ bool Is_Network_Address(const Text_String& Name)
     return std::ranges::any_of(Schemes, [&Name](std::u16string_view Scheme) { return Name.starts_with(Scheme); });
 }
 
-/// The sources that a name stands for.
-Text_List Name_Expand(const Text_String& Name)
+/// The sources that a name stands for; what hides or lacks them is added to Unopened.
+Text_List Name_Expand(const Text_String& Name, Text_List& Unopened)
 {
     if (Is_Network_Address(Name) || Disk_File::Path_Exists(Name))
         return {Name};
-    auto Names = Disk_Directory::Files_List(Name, Disk_Directory::List_Descend);
+    auto Names = Disk_Directory::Files_List(Name, Disk_Directory::List_Descend, &Unopened);
+    if (Names.empty() && Unopened.empty())
+        Unopened.push_back(Name);
     Folder_Structures::Names_Fold(Names);
     return Names;
 }
@@ -45,7 +47,9 @@ KeruloList_Internal::~KeruloList_Internal()
 size_t KeruloList_Internal::Names_Add(const Text_String& Name)
 {
     const Section_Lock_Scope Opening_Scope(Opening_Lock);
-    if (Names_Queue(Name_Expand(Name)))
+    Text_List Name_Unopened;
+    const auto Names = Name_Expand(Name, Name_Unopened);
+    if (Names_Queue(Names, Name_Unopened))
     {
         // The last body may have found the queue empty and not quite returned.
         End_Wait();
@@ -57,9 +61,10 @@ size_t KeruloList_Internal::Names_Add(const Text_String& Name)
 }
 
 /// True when a body has to be started for the names.
-bool KeruloList_Internal::Names_Queue(const Text_List& Names)
+bool KeruloList_Internal::Names_Queue(const Text_List& Names, const Text_List& Names_Unopened)
 {
     const Section_Lock_Scope Scope(List_Lock);
+    Unopened.insert(Unopened.end(), Names_Unopened.begin(), Names_Unopened.end());
     Queue.insert(Queue.end(), Names.begin(), Names.end());
     Total += Names.size();
     return !Queue.empty() && !std::exchange(Worker_Active, true);
@@ -112,6 +117,7 @@ void KeruloList_Internal::Files_Release()
     const Section_Lock_Scope Scope(List_Lock);
     Files.clear();
     Queue.clear();
+    Unopened.clear();
     Done = 0;
     Total = 0;
 }
@@ -120,6 +126,18 @@ size_t KeruloList_Internal::Files_Count() const
 {
     const Section_Lock_Scope Scope(List_Lock);
     return Files.size();
+}
+
+size_t KeruloList_Internal::Names_Count() const
+{
+    const Section_Lock_Scope Scope(List_Lock);
+    return Total;
+}
+
+Text_List KeruloList_Internal::Names_Unopened() const
+{
+    const Section_Lock_Scope Scope(List_Lock);
+    return Unopened;
 }
 
 uint64_t KeruloList_Internal::Progress_Read() const

@@ -21,6 +21,8 @@ public:
     void Body() override;
 
     size_t Files_Count() const;
+    size_t Names_Count() const;
+    Text_List Names_Unopened() const;
     size_t Audio_Count(size_t File) const;
     uint64_t Progress_Read() const;
 
@@ -29,7 +31,7 @@ public:
     Text_String Report_Build() const;
 
 private:
-    bool Names_Queue(const Text_List& Names);
+    bool Names_Queue(const Text_List& Names, const Text_List& Names_Unopened);
     bool Current_Make(Text_String& Name);
     void Current_Keep();
     Kerulo_Internal* Described_File(size_t File) const;
@@ -40,6 +42,7 @@ private:
     mutable Section_Lock List_Lock; ///< guards the members below
     std::vector<std::unique_ptr<Kerulo_Handle>> Files;
     std::deque<Text_String> Queue;
+    Text_List Unopened;
     std::map<Text_String, Text_String> File_Options; ///< for every analysis that starts later
     std::unique_ptr<Kerulo_Handle> Current;          ///< the analysis at work
     size_t Current_Index = 0;                        ///< its place among the files

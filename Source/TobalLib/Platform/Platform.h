@@ -28,8 +28,12 @@ enum class Path_Kind : uint8_t
 Path_Kind Path_Kind_Read(const Text_String& Name);
 Text_String Full_Path(const Text_String& Name); ///< "." and ".." folded; it need not exist
 
-/// Names (without directory) of the entries that match the pattern, sorted; "." and ".." are left out.
-std::vector<Text_String> Directory_Entries(const Text_String& Directory, const Text_String& Pattern);
+struct Directory_Listing
+{
+    std::vector<Text_String> Names; ///< without directory, sorted; "." and ".." are left out
+    bool Failed;                    ///< there may be more than these
+};
+Directory_Listing Directory_Entries(const Text_String& Directory, const Text_String& Pattern);
 /// What tells a file or directory apart from every other one, whatever link leads to it; {0, 0} when it is missing.
 UInt128 Directory_Identity(const Text_String& Name);
 

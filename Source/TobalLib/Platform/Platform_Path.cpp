@@ -31,10 +31,9 @@ file_type Native_Type(const std::string& Native)
     return std::filesystem::status(Native, Error).type();
 }
 
-std::vector<std::string> Native_Entries(const std::string& Directory)
+std::vector<std::string> Native_Entries(const std::string& Directory, std::error_code& Error)
 {
     std::vector<std::string> Entries;
-    std::error_code Error;
     for (directory_iterator Entry(Directory, Error); !Error && Entry != directory_iterator(); Entry.increment(Error))
         Entries.push_back(Entry->path().filename().native());
     return Entries;
@@ -136,7 +135,8 @@ std::string Existing_Native_Name(const Text_String& Name)
         const size_t End = std::min(Found.find('/', Begin), Found.size());
         if (End > Begin && Native_Type(Found.substr(0, End)) == file_type::not_found)
         {
-            auto Entries = Native_Entries(Begin ? Found.substr(0, Begin) : ".");
+            std::error_code Error;
+            auto Entries = Native_Entries(Begin ? Found.substr(0, Begin) : ".", Error);
             std::ranges::sort(Entries);
             const std::string Component = Found.substr(Begin, End - Begin);
             const auto Entry = std::ranges::find_if(
@@ -177,17 +177,19 @@ Text_String Full_Path(const Text_String& Name)
     return Name_From_Native(Path);
 }
 
-std::vector<Text_String> Directory_Entries(const Text_String& Directory, const Text_String& Pattern)
+Directory_Listing Directory_Entries(const Text_String& Directory, const Text_String& Pattern)
 {
-    std::vector<Text_String> Entries;
-    for (const auto& Native : Native_Entries(Existing_Native_Name(Directory)))
+    Directory_Listing Listing;
+    std::error_code Error;
+    for (const auto& Native : Native_Entries(Existing_Native_Name(Directory), Error))
     {
         auto Name = Name_From_Native(Native);
         if (Pattern_Matches(Pattern, Name))
-            Entries.push_back(std::move(Name));
+            Listing.Names.push_back(std::move(Name));
     }
-    std::ranges::sort(Entries, Sorts_Before);
-    return Entries;
+    Listing.Failed = Error && Error != std::errc::no_such_file_or_directory && Error != std::errc::not_a_directory;
+    std::ranges::sort(Listing.Names, Sorts_Before);
+    return Listing;
 }
 
 UInt128 Directory_Identity(const Text_String& Name)
