@@ -2,6 +2,8 @@
 
 #include "TobalLib/Text_Lines.h"
 
+#include <algorithm>
+
 void Text_Keyed_Table::Text_Load(const Text_String& Text)
 {
     clear();
@@ -10,6 +12,16 @@ void Text_Keyed_Table::Text_Load(const Text_String& Text)
         Fields.Text_Split(Line);
         emplace(Line.substr(0, Key_Length), std::move(Fields));
     });
+}
+
+std::u16string_view Text_Keyed_Table::Key_Find(std::u16string_view Key) const
+{
+    if (contains(Key))
+        return Key;
+    const auto Lower = [](char16_t Char) { return Char >= u'A' && Char <= u'Z' ? Char - u'A' + u'a' : +Char; };
+    const auto Entry = std::ranges::find_if(
+        *this, [&](const auto& Row) { return std::ranges::equal(Row.first, Key, {}, Lower, Lower); });
+    return Entry != end() ? std::u16string_view(Entry->first) : Key;
 }
 
 const Text_String& Text_Keyed_Table::Field_Get(std::u16string_view Key, size_t Field) const

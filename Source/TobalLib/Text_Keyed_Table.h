@@ -12,6 +12,9 @@ public:
     /// Replaces every entry: a line each, cut at "\n"; a line without ";" is skipped.
     void Text_Load(const Text_String& Text);
 
+    /// The key as it stands when there is an entry for it, else that of an entry which differs only in the case of
+    /// ASCII letters.
+    std::u16string_view Key_Find(std::u16string_view Key) const;
     /// The shared empty text when the key or the field is missing.
     const Text_String& Field_Get(std::u16string_view Key, size_t Field) const;
     /// The same, restricted to an entry whose field 3 is the kind text: the first entry with the key or the one after.

@@ -27,7 +27,10 @@ void File_Mpeg4::File_Type_Read()
     Format_Accept(u"MPEG-4");
     if (std::ranges::count(Brands, Element_Code("caqv").Value))
         Stream_Field_Set(General_Encoded_Application, u"Casio Digital Camera");
-    Codec_Id_Fill(Text_String::FourCC_Make(Brands[0]), Stream_Kind::General, 0, CodecID_Family::Mpeg4);
+    const auto Brand = Text_String::FourCC_Make(Brands[0]);
+    Codec_Id_Fill(Brand, Stream_Kind::General, 0, CodecID_Family::Mpeg4);
+    if (Stream_Field_Get(General_Format) == Brand)
+        Stream_Field_Set(General_Format, u"MPEG-4", Field_Write::Replace); // one of the many without a row
 }
 
 /// An image alone, without a movie around it.

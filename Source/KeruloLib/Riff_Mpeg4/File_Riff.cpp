@@ -248,9 +248,15 @@ void File_Riff::Header_Form_Read(uint32_t& Code, uint64_t& Size)
     }
 
     // Their size has no room for more than 4 GiB.
-    const bool Is_Wave =
-        Span_Level == 2 ? Code == Code_Of("WAVE") : Code == Code_Of("data") && Span_Code_At(1) == Code_Of("WAVE");
-    if (Is_Wave && !Rf64 && Input_Size != Unknown && Input_Size > UINT32_MAX)
+    const bool Is_Form = Span_Level == 2 && Code == Code_Of("WAVE");
+    const bool Is_Data = Span_Level != 2 && Code == Code_Of("data") && Span_Code_At(1) == Code_Of("WAVE");
+    if ((Is_Form || Is_Data) && !Rf64 && Input_Size != Unknown && Input_Size > UINT32_MAX)
+        Size = Unknown;
+    // A recording that was interrupted has the sizes of its beginning.
+    if (Is_Form && Size < Span_Remain_At(0))
+        Size = Unknown;
+    Wave_Unfinished |= Is_Form && Size == Unknown;
+    if (Is_Data && Wave_Unfinished && !Size)
         Size = Unknown;
 }
 

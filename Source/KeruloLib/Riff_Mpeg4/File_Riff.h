@@ -159,6 +159,7 @@ private:
     /// Describes a stream by what a parser of its own finds in the rest of the chunk.
     void Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Kind, size_t Pos);
 
+    bool Wave_Unfinished = false; ///< the file goes on behind the end that its header gives
     uint64_t Ds64_Data_Size = Unknown;
     uint64_t Bext_Time_Reference = Unknown; ///< in samples
 

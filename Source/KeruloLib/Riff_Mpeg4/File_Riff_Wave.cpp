@@ -20,7 +20,7 @@ void File_Riff::Stream_Format_Audio()
     const auto Channels = Buffer_Read_Int16LE();
     const auto Sampling_Rate = Buffer_Read_Int32LE();
     const auto Bytes_Per_Sec = Buffer_Read_Int32LE();
-    if (!Channels || !Sampling_Rate || !Bytes_Per_Sec)
+    if (!Channels || !Sampling_Rate)
         return;
     Buffer_Skip_Bytes(std::min<size_t>(2, Span_Left()));
     const auto Resolution = Span_Left() >= 2 ? Buffer_Read_Int16LE() : 0;
@@ -33,7 +33,8 @@ void File_Riff::Stream_Format_Audio()
     // Encoders that know no masks say 5 for 5.1.
     Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && Tag != Tag_Extensible ? 6 : Channels);
     Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate);
-    Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Sec} * 8);
+    if (Bytes_Per_Sec)
+        Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Sec} * 8);
     if (Resolution)
         Stream_Field_Set(Pos, Audio_Resolution, Resolution);
 
@@ -182,6 +183,13 @@ void File_Riff::Fact_Read()
 
     const uint64_t Duration = Samples * 1000 / Sampling_Rate;
     const double Bit_Rate = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
+    if (Stream_Field_Get(0, Audio_Format) == u"ADPCM")
+    {
+        // Many writers get its byte rate wrong. A recorder that couldn't go back left no number of samples.
+        if (Duration && Samples / 8 < Input_Size)
+            Stream_Field_Set(0, Audio_Duration, Duration, Field_Write::Replace);
+        return;
+    }
     if (Input_Size != Unknown && Bit_Rate > 0)
     {
         const double Estimate = Input_Size * 8000.0 / Bit_Rate;

@@ -87,14 +87,16 @@ const Text_Keyed_Table& Library_Settings::Codec_Table()
 
 const Text_String& Library_Settings::Codec_Table_Lookup(std::u16string_view Codec, size_t Column)
 {
-    return Codec_Table().Field_Get(Codec, Column);
+    const auto& Table = Codec_Table();
+    return Table.Field_Get(Table.Key_Find(Codec), Column);
 }
 
 const Text_String& Library_Settings::Codec_Table_Lookup_By_Kind(
     std::u16string_view Codec, size_t Column, Stream_Kind Kind)
 {
     constexpr std::u16string_view Letters = u"GVATCIM "; // no entry has the blank of "no kind"
-    return Codec_Table().Field_Get_If(Codec, Column, Letters.substr(Index_Of(Kind), 1));
+    const auto& Table = Codec_Table();
+    return Table.Field_Get_If(Table.Key_Find(Codec), Column, Letters.substr(Index_Of(Kind), 1));
 }
 
 const Text_String& Library_Settings::CodecID_Table_Lookup(
@@ -103,8 +105,9 @@ const Text_String& Library_Settings::CodecID_Table_Lookup(
     const auto Family_Index = static_cast<size_t>(Family);
     if (Kind == Stream_Kind::None || !Codec_Id_Literals[Index_Of(Kind)][Family_Index])
         return Text_String::Empty();
-    return Keyed_Table_Get(Codec_Ids[Index_Of(Kind)][Family_Index], *Codec_Id_Literals[Index_Of(Kind)][Family_Index])
-        .Field_Get(Id, Column);
+    const auto& Table =
+        Keyed_Table_Get(Codec_Ids[Index_Of(Kind)][Family_Index], *Codec_Id_Literals[Index_Of(Kind)][Family_Index]);
+    return Table.Field_Get(Table.Key_Find(Id), Column);
 }
 
 const Text_String& Library_Settings::Version_Table_Lookup(Version_Table Table, std::u16string_view Key, size_t Column)

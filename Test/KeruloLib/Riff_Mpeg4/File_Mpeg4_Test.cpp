@@ -307,6 +307,14 @@ TEST(File_Mpeg4, Metadata)
     }
 }
 
+TEST(File_Mpeg4, Brand_Without_A_Row)
+{
+    File_Mpeg4 Parser;
+    const auto Fields = Feed(Parser, Mov_Atom("ftyp", "iso5" + Bytes_BE(0, 4)) + Mov_File({"x"}).Movie({}));
+    EXPECT_NE(Fields.find("General 0 Format=MPEG-4\n"), std::string::npos) << Fields;
+    EXPECT_NE(Fields.find("General 0 CodecID=iso5\n"), std::string::npos) << Fields;
+}
+
 TEST(File_Mpeg4, Wrong_Tables_Lose_No_Frame)
 {
     const auto Frames = Dv_Frames_Spoiled(6);

@@ -58,6 +58,19 @@ TEST(File_Riff_Dv_Described, Written_By_Ffmpeg)
     EXPECT_EQ(Avi.Events, Raw.Events);
 }
 
+/// In the bitmap header; what the stream's header calls the handler says nothing.
+TEST(File_Riff_Dv_Described, By_Any_Code_Of_Dv)
+{
+    const auto Frames = Dv_Frames_Spoiled(2);
+    const auto File = Avi_File(Frames, {}).Bytes;
+    for (const std::string Code : {"DVSD", "dv25", "dvcp", "dvis", "dvc ", "CDVC", "dv50", "dvh1"})
+    {
+        auto Renamed = File;
+        Renamed.replace(File.rfind("dvsd"), 4, Code);
+        EXPECT_EQ(std::ranges::count(Dv_Analysis<File_Riff>(Renamed).Events, '\n'), 2) << Code;
+    }
+}
+
 /// A copy that broke off holds every frame up to there, the last one in part.
 TEST_P(File_Riff_Dv, Cut_Short)
 {

@@ -74,9 +74,31 @@ TEST(File_Riff, Wave_Duration)
     auto Unwritten = Wave_Make({}, Second);
     Unwritten.replace(4, 4, 4, '\0');
     Unwritten.replace(Unwritten.size() - 8004, 4, "\xFF\xFF\xFF\xFF");
+    auto Begun = Wave_Make({}, Second);
+    Begun.replace(4, 4, Number_LE(36, 4));
+    Begun.replace(Begun.size() - 8004, 4, 4, '\0');
     for (const auto& File :
-        {Wave_Make({}, Second), Wave_Make(Picture, Second), Wave_Make({}, Second, Picture), Unwritten})
+        {Wave_Make({}, Second), Wave_Make(Picture, Second), Wave_Make({}, Second, Picture), Unwritten, Begun})
         Lines_Expect(Feed_Every_Way<File_Riff>(File), {"Audio 0 StreamSize=8000", "Audio 0 Duration=1000"});
+}
+
+TEST(File_Riff, Wrong_Byte_Rates)
+{
+    const auto Format = [](uint16_t Tag, uint32_t Byte_Rate) {
+        return Number_LE(Tag, 2) + Number_LE(2, 2) + Number_LE(8000, 4) + Number_LE(Byte_Rate, 4) + Number_LE(256, 2) +
+               Number_LE(4, 2);
+    };
+    // Ten seconds of ADPCM that its byte rate makes one.
+    Lines_Expect(Feed_Every_Way<File_Riff>(Riff_List("WAVE",
+                     Riff_Chunk("fmt ", Format(0x11, 80000)) + Riff_Chunk("fact", Number_LE(80000, 4)) +
+                         Riff_Chunk("data", std::string(80000, '\x55')),
+                     "RIFF")),
+        {"Audio 0 Format=ADPCM", "Audio 0 Duration=10000", "Audio 0 BitRate=64000"});
+
+    const auto Header = "auds" + std::string(16, '\0') + Number_LE(1, 4) + Number_LE(8000, 4) + std::string(24, '\0');
+    Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Riff_List(
+                     "hdrl", Riff_List("strl", Riff_Chunk("strh", Header) + Riff_Chunk("strf", Format(0x55, 0)))))),
+        {"Audio 0 Format=MPEG Audio", "Audio 0 SamplingRate=8000"});
 }
 
 TEST(File_Riff, Broadcast_Wave)

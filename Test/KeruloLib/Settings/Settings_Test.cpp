@@ -161,6 +161,8 @@ TEST_F(Settings, Lookups)
     EXPECT_EQ(Utf8(Library.Language_Code_From_Name(u"english")), "en");
     EXPECT_EQ(Utf8(Library.Version_Table_Lookup(Version_Table::DivX, u"1429", 1)), ">5.3.0, <5.9.0");
     EXPECT_EQ(Utf8(Library.CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, u"1", 1)), "PCM");
+    EXPECT_EQ(Utf8(Library.CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, u"xvid", 2)), "XviD");
+    EXPECT_EQ(Utf8(Library.CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, u"DVsd", 0)), "dvsd");
     EXPECT_EQ(Utf8(Library.CodecID_Table_Lookup(Stream_Kind::Text, CodecID_Family::Real, u"1", 1)), "");
     EXPECT_EQ(Utf8(Library.Codec_Table_Lookup_By_Kind(u"V_MPEG4/ISO/AVC", 0, Stream_Kind::Audio)), "");
     EXPECT_EQ(Utf8(Library.Codec_Table_Lookup_By_Kind(u"V_MPEG4/ISO/AVC", 0, Stream_Kind::Video)), "V_MPEG4/ISO/AVC");
