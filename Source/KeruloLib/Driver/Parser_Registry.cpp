@@ -1,7 +1,16 @@
 #include "KeruloLib/Driver/Parser_Registry.h"
 
 #include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Audio/File_Als.h"
+#include "KeruloLib/Audio/File_Ape.h"
+#include "KeruloLib/Audio/File_Flac.h"
+#include "KeruloLib/Audio/File_La.h"
+#include "KeruloLib/Audio/File_Mpc.h"
 #include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Audio/File_Tak.h"
+#include "KeruloLib/Audio/File_Tracker_Modules.h"
+#include "KeruloLib/Audio/File_Tta.h"
+#include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Png.h"
@@ -28,8 +37,21 @@ constexpr Parser_Row Rows[] = {
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Riff", 16, Make<File_Riff>},
     {u"Ac3", 31, Make<File_Ac3>},
+    {u"Als", 34, Make<File_Als>},
     {u"Amv", 36, Make<File_Rejecting>},
+    {u"Ape", 37, Make<File_Ape>},
+    {u"Flac", 40, Make<File_Flac>},
+    {u"It", 41, Make<File_ImpulseTracker>},
+    {u"La", 42, Make<File_La>},
     {u"Midi", 43, Make<File_Rejecting>},
+    {u"Mod", 44, Make<File_Module>},
+    {u"Mpc", 45, Make<File_Mpc>},
+    {u"MpcSv8", 46, Make<File_MpcSv8>},
+    {u"Tak", 48, Make<File_Tak>},
+    {u"S3m", 49, Make<File_ScreamTracker3>},
+    {u"Tta", 50, Make<File_Tta>},
+    {u"Wvpk", 52, Make<File_Wvpk>},
+    {u"Xm", 53, Make<File_ExtendedModule>},
     {u"Png", 60, Make<File_Png>},
     {u"Unknown", 72, Make<File_Unknown>},
 };

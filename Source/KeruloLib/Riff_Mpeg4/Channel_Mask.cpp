@@ -6,6 +6,7 @@
 namespace
 {
 constexpr uint32_t Mask_Lfe = 0x8;
+constexpr uint32_t Mask_Inner = 0xC0;
 
 /// Loudspeakers on one side of the listener; other bits of the mask are not told.
 constexpr struct
@@ -17,14 +18,16 @@ constexpr struct
 
     constexpr uint32_t All() const { return Left | Centre | Right; }
 } Groups[] = {
-    {"Front:", 0x1, 0x4, 0x2},
+    {"Front:", 0x1, 0x4 | Mask_Inner, 0x2},
     {", Side:", 0x200, 0, 0x400},
     {", Back:", 0x10, 0x100, 0x20},
 };
 }
 
-std::string Channel_Mask_Positions(uint32_t Mask)
+std::string Channel_Mask_Positions(uint32_t Mask, bool Inner_Are_Centres)
 {
+    if (!Inner_Are_Centres)
+        Mask &= ~Mask_Inner;
     std::string Result;
     for (const auto& Group : Groups)
     {
@@ -32,7 +35,7 @@ std::string Channel_Mask_Positions(uint32_t Mask)
             Result += Group.Name;
         if (Mask & Group.Left)
             Result += " L";
-        if (Mask & Group.Centre)
+        for (int Centres = std::popcount(Mask & Group.Centre); Centres; Centres--)
             Result += " C";
         if (Mask & Group.Right)
             Result += " R";
@@ -42,8 +45,10 @@ std::string Channel_Mask_Positions(uint32_t Mask)
     return Result;
 }
 
-std::string Channel_Mask_Counts(uint32_t Mask)
+std::string Channel_Mask_Counts(uint32_t Mask, bool Inner_Are_Centres)
 {
+    if (!Inner_Are_Centres)
+        Mask &= ~Mask_Inner;
     std::string Result;
     for (const auto& Group : Groups)
     {

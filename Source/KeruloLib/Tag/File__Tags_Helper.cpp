@@ -127,6 +127,16 @@ bool File__Tags_Helper::Tag_Parser_Feed()
     }
 }
 
+bool File__Tags_Helper::Signature_Probe(std::string_view Signature)
+{
+    if (!Tag_Parser_Feed())
+        return false;
+    const size_t Left = Buffer_Length - std::min(Buffer_Cursor, Buffer_Length);
+    if (!Signature.starts_with(Chars(Buffer_Data + Buffer_Cursor, std::min(Left, Signature.size()))))
+        Parse_Reject();
+    return Left >= Signature.size();
+}
+
 void File__Tags_Helper::Tag_Open(Tag Kind)
 {
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;

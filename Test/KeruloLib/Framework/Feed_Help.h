@@ -63,6 +63,13 @@ inline std::string Streams_Text(const File__Base& Parser)
     return Result;
 }
 
+/// Whether a parser found all of these lines.
+inline void Lines_Expect(const std::string& Found, std::initializer_list<const char*> Lines)
+{
+    for (const std::string Line : Lines)
+        EXPECT_NE(("\n" + Found).find("\n" + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
+}
+
 /// Keeps an input as a file in the folder that the environment names: the fuzzer begins with those of the tests.
 inline void Seed_Keep(std::string_view Input)
 {

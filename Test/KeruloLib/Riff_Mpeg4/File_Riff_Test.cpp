@@ -18,13 +18,6 @@ std::string File_Read(const std::filesystem::path& Path)
     return Content.str();
 }
 
-/// Whether a parser found all of these lines.
-void Lines_Expect(const std::string& Found, std::initializer_list<const char*> Lines)
-{
-    for (const std::string Line : Lines)
-        EXPECT_NE(("\n" + Found).find("\n" + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
-}
-
 std::string Wave_Make(const std::string& Chunks_Before, const std::string& Data, const std::string& Chunks_After = {})
 {
     // 8000 Hz, mono, 8 bits
