@@ -602,6 +602,21 @@ StreamSize_Proportion=0.05333
 )");
 }
 
+/// Silence takes much less than the rate that its encoder aims at.
+TEST(Streams, A_Nominal_Rate_Makes_No_Stream_Larger_Than_Its_File)
+{
+    for (const auto& [File_Size, Stream_Size] : {std::pair(10'000, ""), std::pair(20'000, "16000")})
+    {
+        Parser Parser(File_Size);
+        Parser.Stream_Create(Stream_Kind::Audio);
+        Parser.Stream_Field_Set(Audio_BitRate_Mode, u"VBR");
+        Parser.Stream_Field_Set(Audio_BitRate, 128'000);
+        Parser.Stream_Field_Set(Audio_Duration, 1000);
+        Parser.Parse_Finish();
+        EXPECT_EQ(Parser.Text(0, Audio_StreamSize), Stream_Size);
+    }
+}
+
 TEST(Streams, Genres_Are_Named_By_Number)
 {
     const std::pair<const char16_t*, const char*> Cases[] = {
