@@ -191,10 +191,12 @@ void File_Wvpk::Block_Read()
         return;
     if (Samples)
     {
-        if (Index == 0)
-            Total_Samples = Total;
         if (Blocks == 1)
+        {
             First_Index = Index;
+            if (Index == 0)
+                Total_Samples = Total; // further blocks of the frame may say 0
+        }
         Last_Index = Index;
         Last_Samples = Samples;
         End_Read = Is_Accepted();

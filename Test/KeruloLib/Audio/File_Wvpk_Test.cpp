@@ -62,6 +62,19 @@ TEST(File_Wvpk, Describes_The_Audio)
             "Audio 0 Encoded_Library_Settings=-h -x3", "Audio 0 BitRate_Mode=VBR"});
 }
 
+/// A frame of four channels is two blocks, of which the second tells no total.
+TEST(File_Wvpk, Blocks_Of_One_Frame)
+{
+    Block First;
+    First.Flags = 1 | 0x800 | 9 << 23;
+    First.Sub_Blocks = Sub_Block(0x0D, "\4\x33");
+    Block Second;
+    Second.Flags = 1 | 0x1000 | 9 << 23;
+    Second.Total = 0;
+    Lines_Expect(Feed_Every_Way<File_Wvpk>(First.Bytes() + Second.Bytes() + First.Bytes()),
+        {"Audio 0 Duration=10000", "Audio 0 Channel(s)=4"});
+}
+
 /// Short and long files, with and without a total, with tags behind them and with a single block.
 TEST(File_Wvpk, Measures_The_Duration)
 {
