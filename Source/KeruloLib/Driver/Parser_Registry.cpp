@@ -20,6 +20,7 @@
 #include "KeruloLib/Tag/File_Id3.h"
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -29,8 +30,8 @@ std::unique_ptr<File__Analyze> Make()
     return std::make_unique<Parser>();
 }
 
-// The order decides which format a file is that several parsers would accept. Places are left for those to come.
-constexpr Parser_Row Rows[] = {
+// The second column decides which format a file is that several parsers would accept. The rows stand in any order.
+constexpr Parser_Row Rows_Listed[] = {
     {u"Pcm", 0, Make<File_Pcm>},
     {u"Id3", 0, Make<File_Id3>},
     {u"DvDif", 4, Make<File_DvDif>},
@@ -55,7 +56,12 @@ constexpr Parser_Row Rows[] = {
     {u"Png", 60, Make<File_Png>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
-static_assert(std::ranges::is_sorted(Rows, {}, &Parser_Row::Trial));
+
+constexpr auto Rows = [] {
+    auto Sorted = std::to_array(Rows_Listed);
+    std::ranges::sort(Sorted, {}, &Parser_Row::Trial);
+    return Sorted;
+}();
 }
 
 std::span<const Parser_Row> Parser_Rows()
@@ -66,7 +72,7 @@ std::span<const Parser_Row> Parser_Rows()
 std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
 {
     const auto Found = std::ranges::find(Rows, Name, &Parser_Row::Name);
-    return Found != std::end(Rows) && !Name.empty() ? Found->Make() : nullptr;
+    return Found != Rows.end() && !Name.empty() ? Found->Make() : nullptr;
 }
 
 std::unique_ptr<Nested_Analysis> Nested_Analysis::Create()

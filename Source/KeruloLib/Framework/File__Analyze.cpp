@@ -147,6 +147,8 @@ bool File__Analyze::Input_Buffer_Pass()
 {
     if ((Header_Pending && !File_Header_Phase()) || Parse_Stopped())
         return false;
+    if (!Sync_Required)
+        Sync_First_Mark();
 
     Buffer_Span_Begin();
     Buffer_Parse();
@@ -182,6 +184,13 @@ void File__Analyze::Buffer_Span_Begin()
     auto& Level = Span_Stack[Span_Level];
     Level.Wait_More = Level.Broken = false;
     Level.Complete = Payload_Whole || Buffer_Origin + Buffer_Length >= Input_Size;
+}
+
+/// The same for a parser that synchronises: it looks ahead, and where the buffer ends it only has to wait.
+void File__Analyze::Sync_Span_Begin()
+{
+    Buffer_Span_Begin();
+    Span_Stack[Span_Level].Complete = false;
 }
 
 bool File__Analyze::File_Header_Phase()

@@ -51,11 +51,12 @@ public:
     void Streams_Fill();
 
     // What whoever creates the parser may set before the first feed.
-    bool Is_Subparser = false;  ///< fed by another parser; Subparser_Open sets it
-    bool Finish_Held = false;   ///< goes on after it would finish; its jumps are ignored
-    bool Sync_Required = false; ///< must synchronise (Sync_Seek, Sync_Verify) before it reads headers
-    bool Payload_Whole = false; ///< every buffer is one whole payload: nothing waits for the next
-    bool Timing_Wanted = false; ///< the parser asks its container for the three times below
+    bool Is_Subparser = false;            ///< fed by another parser; Subparser_Open sets it
+    bool Finish_Held = false;             ///< goes on after it would finish; its jumps are ignored
+    bool Sync_Required = false;           ///< must synchronise (Sync_Seek, Sync_Verify) before it reads headers
+    bool Payload_Whole = false;           ///< every buffer is one whole payload: nothing waits for the next
+    uint64_t Frame_Count_Limit = Unknown; ///< after so many frames a parser of frames has seen enough
+    bool Timing_Wanted = false;           ///< the parser asks its container for the three times below
     uint64_t Timing_Reference = Unknown;
     uint64_t Timing_Presentation = Unknown; ///< in nanoseconds
     uint64_t Timing_Decoding = Unknown;
@@ -149,9 +150,11 @@ protected:
     virtual void Buffer_Parse() {}
     virtual bool File_Header_Probe() { return true; } ///< false: more bytes are needed
     virtual void File_Header_Read() {}
-    virtual bool Sync_Seek();                   ///< moves Buffer_Cursor to where an element may begin
+    /// Moves Buffer_Cursor to where an element may begin. Readers read there, and a short read is no error here and in
+    /// Sync_Verify: return false to wait for more bytes.
+    virtual bool Sync_Seek();
     virtual bool Sync_Verify() { return true; } ///< clears Sync_Locked when no element begins at the cursor
-    virtual void Sync_First_Found() {}
+    virtual void Sync_First_Found() {} ///< once, before the first element; also when nothing has to synchronise
     virtual bool Span_Header_Ready() { return true; }
     virtual void Span_Header_Read();
     virtual void Span_Data_Read() {}
@@ -265,6 +268,33 @@ protected:
         bool Outer_Locked;
     };
 
+    /// Lets the readers read other bytes in place of the element's next ones, such as a copy without escape bytes. When
+    /// the scope ends the position before it is back; a short read spoils the element.
+    class Span_Substitute
+    {
+    public:
+        Span_Substitute(File__Analyze& Owner, std::span<const uint8_t> Bytes);
+        ~Span_Substitute();
+        Span_Substitute(const Span_Substitute&) = delete;
+        Span_Substitute& operator=(const Span_Substitute&) = delete;
+
+    private:
+        struct Place
+        {
+            const uint8_t* Data;
+            size_t Length;
+            size_t Cursor;
+            size_t Offset;
+            size_t Size;
+            uint64_t Origin;
+        };
+        File__Analyze& Parser;
+        Place Outer;
+        size_t Outer_Level;
+        uint64_t Outer_End;
+        bool Outer_Complete;
+    };
+
     /// Asked before reading a tag, a chapter or another field that the file names itself: it gets a thousand of them.
     bool Tag_Is_Wanted() { return Tags_Read < 1000 && ++Tags_Read; }
 
@@ -275,9 +305,13 @@ protected:
     void Span_Open(uint64_t Length = Unknown); ///< a level of the parser's own, up to the parent's end at most
     void Span_Open_Inherit();                  ///< with the parent's end and state
     void Span_Close();
-    void Span_Stack_Save();         ///< before a jump to the end of the input ...
-    void Span_Stack_Restore();      ///< ... to come back later, if Saved_Position_Wanted
-    bool Start_Code_Seek();         ///< a Sync_Seek for 00 00 01
+    void Span_Stack_Save();    ///< before a jump to the end of the input ...
+    void Span_Stack_Restore(); ///< ... to come back later, if Saved_Position_Wanted
+    bool Start_Code_Seek();    ///< a Sync_Seek for 00 00 01
+    /// Offset in the buffer of the first 00 00 01 from there on, or Text_None.
+    size_t Start_Code_Find(size_t From) const;
+    /// Synchronises, for a Buffer_Parse that needs it; true when an element begins at the cursor.
+    bool Sync_Phase();
     bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
     void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);
 
@@ -303,7 +337,10 @@ protected:
     uint64_t Sync_First_Bytes = 0;      ///< consumed before synchronisation was first found
     uint64_t Sync_Budget = 1024 * 1024; ///< bytes a parser may consume without ever synchronising
     uint64_t Error_Factor = 1;
-    uint64_t Element_Size_Usual = 256; ///< an input whose elements are smaller on average is read no further
+    /// An input whose elements are smaller on average is all overhead, and read no further. Containers with headers of
+    /// some size may ask for more.
+    uint64_t Element_Size_Usual = 16;
+    uint64_t Error_Budget = 0; ///< errors that the current buffer may still have
     uint64_t Bytes_Consumed = 0;
     size_t Scan_Offset = 0; ///< a search position of the parser's own, kept relative to the buffer across feeds
     uint64_t Pending_Limit = 1024 * 1024; ///< more unconsumed bytes than this finish the parser
@@ -381,7 +418,8 @@ private:
     void Buffer_Span_Begin();
     bool File_Header_Phase();
     bool Span_Step();
-    bool Sync_Phase();
+    void Sync_Span_Begin();
+    void Sync_First_Mark();
     bool Span_Header_Phase();
     void Span_Header_Finish();
     bool Span_Data_Phase();
@@ -475,7 +513,6 @@ private:
     bool Bits_Little_Endian = false;
     std::vector<uint8_t> Pending_Data; ///< bytes kept from earlier feeds
     uint64_t Skip_Left = 0;            ///< bytes to come that a parser which can't jump passes over
-    uint64_t Error_Budget = 0;
     uint64_t Elements_Begun = 0;
     uint64_t Elements_Limit = 0;
     bool Checkpoints_Wanted = false; ///< with a parse speed below 1

@@ -19,25 +19,30 @@ void File__Analyze::Span_Header_Read()
     Span_Length_Set(Span_Size);
 }
 
+size_t File__Analyze::Start_Code_Find(size_t From) const
+{
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
+    // The 1 is much rarer than the zeros.
+    for (size_t Pos = Bytes.find('\1', From + 2); Pos != Bytes.npos; Pos = Bytes.find('\1', Pos + 1))
+        if (!Bytes[Pos - 1] && !Bytes[Pos - 2])
+            return Pos - 2;
+    return Text_None;
+}
+
 bool File__Analyze::Start_Code_Seek()
 {
-    constexpr std::string_view Start_Code = "\0\0\1"sv;
-    const std::string_view Rest(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor,
-        Buffer_Length - std::min(Buffer_Cursor, Buffer_Length));
-    // The 1 is much rarer than the zeros.
-    for (size_t Pos = Rest.find('\1'); Pos != Rest.npos; Pos = Rest.find('\1', Pos + 1))
+    const size_t Found = Start_Code_Find(Buffer_Cursor);
+    if (Found != Text_None)
     {
-        if (Pos < 2 || Rest.substr(Pos - 2, 3) != Start_Code)
-            continue;
-        Buffer_Cursor += Pos - 2;
+        Buffer_Cursor = Found;
         Sync_Locked = true;
         return true;
     }
     // Zeros at the end may begin one.
-    size_t Kept = 0;
-    while (Kept < 2 && Kept < Rest.size() && !Rest[Rest.size() - 1 - Kept])
-        Kept++;
-    Buffer_Cursor += Rest.size() - Kept;
+    size_t Kept = Buffer_Length;
+    while (Kept > Buffer_Cursor && Buffer_Length - Kept < 2 && !Buffer_Data[Kept - 1])
+        Kept--;
+    Buffer_Cursor = std::max(Buffer_Cursor, Kept);
     return false;
 }
 

@@ -185,3 +185,37 @@ File__Analyze::Span_Narrow::~Span_Narrow()
     Level.Broken = Outer_Broken;
     Level.Wait_More = Outer_Waiting;
 }
+
+File__Analyze::Span_Substitute::Span_Substitute(File__Analyze& Owner, std::span<const uint8_t> Bytes)
+    : Parser(Owner)
+    , Outer{Owner.Buffer_Data, Owner.Buffer_Length, Owner.Buffer_Cursor, Owner.Span_Offset, Owner.Span_Size,
+          Owner.Buffer_Origin}
+    , Outer_Level(Owner.Span_Level)
+{
+    Parser.Bits_Unbind();
+    auto& Level = Parser.Span_Stack[Outer_Level];
+    Outer_End = Level.End;
+    Outer_Complete = Level.Complete;
+    Parser.Buffer_Origin += Outer.Cursor + Outer.Offset;
+    Parser.Buffer_Data = Bytes.data();
+    Parser.Buffer_Length = Parser.Span_Size = Bytes.size();
+    Parser.Buffer_Cursor = Parser.Span_Offset = 0;
+    Level.End = Parser.Buffer_Origin + Bytes.size();
+    Level.Complete = true;
+}
+
+File__Analyze::Span_Substitute::~Span_Substitute()
+{
+    Parser.Bits_Unbind();
+    Parser.Buffer_Data = Outer.Data;
+    Parser.Buffer_Origin = Outer.Origin;
+    auto& Level = Parser.Span_Stack[Outer_Level];
+    Level.End = Outer_End;
+    Level.Complete = Outer_Complete;
+    if (Parser.Jump_Target != Unknown)
+        return; // the buffer was given up
+    Parser.Buffer_Length = Outer.Length;
+    Parser.Buffer_Cursor = Outer.Cursor;
+    Parser.Span_Offset = Outer.Offset;
+    Parser.Span_Size = Outer.Size;
+}

@@ -34,6 +34,7 @@ bool File__Analyze::Sync_Phase()
     size_t Refused = Text_None;
     for (;;)
     {
+        Sync_Span_Begin();
         if (Sync_Locked)
         {
             if (!Sync_Verify() || Parse_Stopped())
@@ -42,7 +43,7 @@ bool File__Analyze::Sync_Phase()
                 return true;
             Span_Stack[Span_Level].Complete = true;
             Span_Data_Short();
-            Span_Offset = 0;
+            Sync_Span_Begin();
             Refused = Buffer_Cursor;
         }
         if (Status.Finished)
@@ -67,13 +68,17 @@ bool File__Analyze::Sync_Phase()
             continue;
         }
         Sync_Locked = true;
-        if (Sync_First_Offset == Unknown)
-        {
-            Sync_First_Found();
-            Sync_First_Bytes += Bytes_Consumed + Buffer_Cursor;
-            Sync_First_Offset = Buffer_Origin + Buffer_Cursor;
-        }
+        Sync_First_Mark();
     }
+}
+
+void File__Analyze::Sync_First_Mark()
+{
+    if (Sync_First_Offset != Unknown)
+        return;
+    Sync_First_Found();
+    Sync_First_Bytes += Bytes_Consumed + Buffer_Cursor;
+    Sync_First_Offset = Buffer_Origin + Buffer_Cursor;
 }
 
 /// Opens the next element; true when its header was read.

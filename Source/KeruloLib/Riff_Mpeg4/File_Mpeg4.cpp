@@ -8,6 +8,7 @@ using Row = Element_Table<File_Mpeg4>::Row;
 File_Mpeg4::File_Mpeg4()
 {
     Whole_Element_Wanted = false;
+    Element_Size_Usual = 256;
 }
 
 File_Mpeg4::~File_Mpeg4() = default;

@@ -292,15 +292,17 @@ public:
 protected:
     bool Sync_Seek() override
     {
-        while (Buffer_Cursor < Buffer_Length && Buffer_Data[Buffer_Cursor] != 'S' && Buffer_Data[Buffer_Cursor] != 'F')
-            Buffer_Cursor++;
-        return Buffer_Cursor < Buffer_Length;
+        for (; Buffer_Cursor < Buffer_Length; Buffer_Cursor++)
+            if (const auto Byte = Buffer_Peek_Int8(); Byte == 'S' || Byte == 'F')
+                return true;
+        Buffer_Peek_Int32BE(); // too far: no error of the file
+        return false;
     }
     bool Sync_Verify() override
     {
-        if (Buffer_Cursor >= Buffer_Length)
+        if (!Span_Left())
             return false;
-        Sync_Locked = Buffer_Data[Buffer_Cursor] == 'S';
+        Sync_Locked = Buffer_Read_Int8() == 'S';
         return true;
     }
     void Span_Header_Read() override
@@ -488,15 +490,15 @@ TEST(Parse_Loop, Ends_When_The_Input_Leads_Round_In_A_Circle)
 TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
 {
     const std::string Bytes(1'000'000, 'x');
-    for (const uint64_t Size : {10, 1000})
+    for (const uint64_t Size : {8, 24}) // an empty element, and the smallest frame of speech
     {
         Parser_Of Parser([](Parser_Of&) {});
         Parser.Element_Size = Size;
-        Parser.Input_Open(12 * Bytes.size());
-        for (int Feeds = 0; Feeds < 12; Feeds++)
+        Parser.Input_Open(48 * Bytes.size());
+        for (int Feeds = 0; Feeds < 48; Feeds++)
             Feed_Once(Parser, Bytes);
-        EXPECT_EQ(Parser.Elements, Size == 10 ? 1'046'875 : 12'000);
-        EXPECT_EQ(Parser.Is_Finished(), Size == 10);
+        EXPECT_EQ(Parser.Elements, Size == 8 ? 4'000'000 : 2'000'000);
+        EXPECT_EQ(Parser.Is_Finished(), Size == 8);
     }
 }
 

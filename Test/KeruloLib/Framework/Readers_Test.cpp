@@ -1,4 +1,5 @@
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "KeruloLib/Framework/File__Start_Codes.h"
 
 #include <functional>
 
@@ -288,4 +289,50 @@ TEST(Readers, Know_Foreign_Signatures)
         Feed(Parser, Input);
         EXPECT_TRUE(Parser.Passed) << Input.substr(0, 8);
     }
+}
+
+namespace
+{
+/// Start code elements, each listed with its code and its bytes without the escape '-'.
+class Start_Code_Parser : public File__Start_Codes
+{
+protected:
+    void Span_Data_Read() override
+    {
+        Parse_Accept();
+        std::string Clean;
+        for (const uint8_t Byte : Buffer_Read_Span(Span_Left()))
+            if (Byte != '-')
+                Clean += static_cast<char>(Byte);
+        Span_Offset = 0;
+        std::string Read(1, static_cast<char>(Span_Code));
+        {
+            const Span_Substitute Copy(*this, {reinterpret_cast<const uint8_t*>(Clean.data()), Clean.size()});
+            Read += Buffer_Read_Bytes(Span_Left());
+        }
+        Read += Buffer_Read_Bytes(1); // from the element again
+        Stream_Field_Set(General_Title, Text_String::Utf8_Make(Read));
+    }
+    void Sync_First_Found() override { Begun = true; }
+    void Streams_Conclude() override { Stream_Field_Set(General_Comment, Begun); }
+
+    bool Begun = false;
+};
+}
+
+TEST(Start_Codes, Reach_Up_To_The_Next_Prefix)
+{
+    using namespace std::string_literals;
+    const auto Input = "..\0\0\1Ao-ne\0\0\1B-t\1\0\0\1C--"s;
+    const auto Title = "Title=Aoneo / Bt\1- / C-\n"s;
+    const auto Searched = Feed_Every_Way<Start_Code_Parser>(Input);
+    EXPECT_NE(Searched.find(Title), std::string::npos) << Searched;
+
+    // A payload that begins at a start code and is whole needs neither a search nor what follows.
+    Start_Code_Parser Parser;
+    Parser.Sync_Required = false;
+    Parser.Payload_Whole = true;
+    const auto Found = Feed(Parser, Input.substr(2));
+    EXPECT_NE(Found.find(Title), std::string::npos) << Found;
+    EXPECT_NE(Found.find("Comment=1\n"), std::string::npos) << Found;
 }
