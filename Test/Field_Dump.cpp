@@ -1,4 +1,5 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Settings/Library_Settings.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <cstdio>
