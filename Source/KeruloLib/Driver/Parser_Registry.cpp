@@ -18,6 +18,8 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
+#include "KeruloLib/Tag/File_Id3v2.h"
+#include "KeruloLib/Video/File_Mpegv.h"
 
 #include <algorithm>
 #include <array>
@@ -39,6 +41,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Riff", 16, Make<File_Riff>},
     {u"Ac3", 31, Make<File_Ac3>},
     {u"Als", 34, Make<File_Als>},
+    {u"Mpegv", 28, Make<File_Mpegv>},
     {u"Amv", 36, Make<File_Rejecting>},
     {u"Ape", 37, Make<File_Ape>},
     {u"Flac", 40, Make<File_Flac>},

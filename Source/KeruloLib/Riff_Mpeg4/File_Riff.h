@@ -205,7 +205,7 @@ private:
     void Parser_Conclude(Riff_Stream_Record& Stream);
     void Video_Conclude(Riff_Stream_Record& Stream);
     void Audio_Conclude(Riff_Stream_Record& Stream);
-    void Dv_Audio_Conclude(Riff_Stream_Record& Stream);
+    void Muxed_Streams_Conclude(Riff_Stream_Record& Stream);
     bool Is_Cut_Short() const;
     void Duration_Conclude(const Riff_Stream_Record& Stream);
     uint64_t Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const;

@@ -30,8 +30,8 @@ void File_Riff::Streams_Conclude()
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
         if (Stream.Index_Count && ((Is_Indexed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
             Duration_Conclude(Stream);
-        if (Stream.Parser && Stream.Kind == Stream_Kind::Video && Stream_Field_Get(Stream.Pos, Video_Format) == u"DV")
-            Dv_Audio_Conclude(Stream);
+        if (Stream.Parser && Stream.Kind == Stream_Kind::Video)
+            Muxed_Streams_Conclude(Stream);
         if (Stream.Index_Count && Stream.Kind == Stream_Kind::Audio)
             Interleave_Conclude(Stream);
     }
@@ -104,25 +104,30 @@ void File_Riff::Video_Conclude(Riff_Stream_Record& Stream)
     }
 }
 
-/// The audio within the data of a DV stream gets streams of its own.
-void File_Riff::Dv_Audio_Conclude(Riff_Stream_Record& Stream)
+/// The audio within the data of a DV stream, and the captions within other pictures, get streams of their own.
+void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
 {
     auto& Parser = *Stream.Parser;
-    if (Stream_Field_Get(General_Recorded_Date).empty())
+    const Text_String Format = Stream_Field_Get(Stream.Pos, Video_Format);
+    const bool Is_Dv_Stream = Format == u"DV";
+    if (Is_Dv_Stream && Stream_Field_Get(General_Recorded_Date).empty())
         Stream_Field_Set(General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
 
-    const auto Count = Parser.Stream_Count_Query(Stream_Kind::Audio);
+    const auto Kind = Is_Dv_Stream ? Stream_Kind::Audio : Stream_Kind::Text;
+    const auto Count = Parser.Stream_Count_Query(Kind);
     for (size_t Child_Pos = 0; Child_Pos < Count; Child_Pos++)
     {
-        const auto Pos = Stream_Create(Stream_Kind::Audio);
-        Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, Child_Pos, Pos);
-        Stream_Field_Set(Pos, Audio_MuxingMode, u"DV");
-        Stream_Field_Set(
-            Pos, Audio_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
-        Stream_Field_Set(Pos, Audio_Duration, Stream_Field_Get(Stream.Pos, Video_Duration));
-        Stream_Field_Set(Pos, Audio_StreamSize, 0);
-        Stream_Field_Set(Pos, Audio_ID, Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Stream_Field_Get(Pos, Audio_ID),
-            Field_Write::Replace);
+        const auto Pos = Stream_Create(Kind);
+        Subparser_Stream_Merge(&Parser, Kind, Child_Pos, Pos);
+        const auto Get = [&](std::u16string_view Name) { return Stream_Field_Get_Named(Kind, Pos, Name); };
+        const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
+            Stream_Field_Set_Named(Kind, Pos, Name, Value, Field_Write::Replace);
+        };
+        Set(u"MuxingMode", Get(u"MuxingMode").empty() ? Format : Text_String(Format + u" / " + Get(u"MuxingMode")));
+        Set(u"MuxingMode_MoreInfo", u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
+        Set(u"Duration", Stream_Field_Get(Stream.Pos, Video_Duration));
+        Set(u"StreamSize", u"0"); // counted with the video
+        Set(u"ID", Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Get(u"ID"));
     }
 }
 

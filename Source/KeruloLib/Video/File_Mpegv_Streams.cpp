@@ -1,0 +1,232 @@
+#include "KeruloLib/Video/File_Mpegv.h"
+
+#include "KeruloLib/Video/Mpegv_Names.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+constexpr uint32_t Bit_Rate_Variable = 0x3FFFF;
+
+/// Height of a pixel by its width in MPEG-1 (ISO/IEC 11172-2, 2.4.3.2); 8 and 12 are those of Video CDs.
+constexpr std::array<double, 16> Pixel_Ratios = {
+    0, 1, 0.6735, 0.7031, 0.7615, 0.8055, 0.8437, 0.8935, 0.9157, 0.9815, 1.0255, 1.0695, 1.0950, 1.1575, 1.2015};
+constexpr std::array<double, 16> Display_Ratios = {0, 1, 4.0 / 3, 16.0 / 9, 2.21};
+constexpr std::array<std::u16string_view, 8> Video_Formats = {u"Component", u"PAL", u"NTSC", u"SECAM", u"MAC"};
+
+/// Display sizes that are far from the coded one are windows for pan and scan.
+bool Is_Near(unsigned Displayed, unsigned Coded)
+{
+    return Displayed && (Displayed > Coded ? Displayed - Coded : Coded - Displayed) * 10 <= Coded;
+}
+
+constexpr auto Replace = Field_Write::Replace;
+}
+
+void File_Mpegv::Streams_Populate()
+{
+    const bool Is_Mpeg2 = Mpeg_Version == 2;
+    const auto* const Version = Is_Mpeg2 ? u"Version 2" : u"Version 1";
+    const auto* const Name = Is_Mpeg2 ? u"MPEG-2 Video" : u"MPEG-1 Video";
+    Stream_Create(Stream_Kind::Video);
+    Stream_Field_Set(General_Format_Version, Version);
+    Stream_Field_Set(Video_Format, u"MPEG Video");
+    Stream_Field_Set(Video_Format_Version, Version);
+    Stream_Field_Set(Video_Format_Commercial, Name);
+    Stream_Field_Set(Video_Codec, Is_Mpeg2 ? u"MPEG-2V" : u"MPEG-1V", Replace);
+    Stream_Field_Set(Video_Codec_String, Name, Replace);
+
+    Stream_Field_Set(Video_Width, Sequence_More.Width * 4096 + Sequence.Width);
+    Stream_Field_Set(Video_Height, Sequence_More.Height * 4096 + Sequence.Height);
+    Stream_Field_Set(Video_Colorimetry, Mpegv_Chroma_Formats[Sequence_More.Chroma_Format]);
+    Stream_Field_Set(Video_Resolution, 8);
+    if (Is_Mpeg2 && Sequence.Aspect_Ratio == 1)
+        Stream_Field_Set(Video_PixelAspectRatio, 1.0, Replace);
+    else if (const double Ratio = Display_Aspect_Ratio(); Ratio > 0)
+        Stream_Field_Set(Video_DisplayAspectRatio, Ratio, Replace);
+    Stream_Field_Set(Video_FrameRate, Frame_Rate());
+
+    const uint32_t Rate = Bit_Rate.value_or(0);
+    const bool Is_Variable = Picture.Vbv_Delay == 0xFFFF || (!Is_Mpeg2 && Rate == Bit_Rate_Variable);
+    Stream_Field_Set(Video_BitRate_Mode, Is_Variable ? u"VBR" : u"CBR");
+    if (Bit_Rate_Constant && (Sequence_More.Bit_Rate || Rate != Bit_Rate_Variable))
+        Stream_Field_Set(Video_BitRate_Nominal, (uint64_t{Sequence_More.Bit_Rate} << 18 | Rate) * 400);
+
+    Scan_Populate();
+    if (const auto Profile = Mpegv_Profile_Level_Name(Sequence_More.Profile_Level); Sequence_More.Profile_Level)
+    {
+        Stream_Field_Set(Video_Format_Profile, Profile);
+        Stream_Field_Set(Video_Codec_Profile, Profile);
+    }
+    Stream_Field_Set(Video_Standard, Video_Formats[Display.Video_Format]);
+    Matrix_Populate();
+    if (Library_Text.size() > 7)
+        for (const auto& [Of_Video, Of_File, Text] :
+            {std::tuple(Video_Encoded_Library, General_Encoded_Library, &Library_Text),
+                {Video_Encoded_Library_Name, General_Encoded_Library_Name, &Library_Name},
+                {Video_Encoded_Library_Version, General_Encoded_Library_Version, &Library_Version}})
+        {
+            Stream_Field_Set(Of_Video, *Text);
+            Stream_Field_Set(Of_File, *Text);
+        }
+    Time_Code_Populate();
+    if (B_Frame_Count)
+        Stream_Field_Set(Video_Format_Settings, u"BVOP");
+    Stream_Field_Set(Video_Format_Settings_BVOP, B_Frame_Count ? u"Yes" : u"No");
+    Stream_Field_Set(Video_BufferSize, (Sequence_More.Vbv_Buffer_Size * 1024 + Sequence.Vbv_Buffer_Size) * 2048);
+}
+
+double File_Mpegv::Display_Aspect_Ratio() const
+{
+    const unsigned Width = Sequence_More.Width * 4096 + Sequence.Width;
+    const unsigned Height = Sequence_More.Height * 4096 + Sequence.Height;
+    if (!Width || !Height)
+        return 0;
+    const double Size_Ratio = static_cast<double>(Width) / Height;
+    if (Mpeg_Version == 1)
+    {
+        const double Pixel_Ratio = Pixel_Ratios[Sequence.Aspect_Ratio];
+        return Pixel_Ratio > 0 ? Size_Ratio / Pixel_Ratio : 0;
+    }
+    if (Sequence.Aspect_Ratio == 1)
+        return Size_Ratio;
+    const double Ratio = Display_Ratios[Sequence.Aspect_Ratio];
+    if (!Is_Near(Display.Width, Width) || !Is_Near(Display.Height, Height))
+        return Ratio;
+    return Size_Ratio * Ratio * Display.Height / Display.Width;
+}
+
+void File_Mpegv::Scan_Populate()
+{
+    const auto Progressive_Set = [this] {
+        Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
+        Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
+    };
+    if (Mpeg_Version == 1)
+    {
+        Progressive_Set();
+        return;
+    }
+    if (!Frame_Count || (Progressive_Count && Progressive_Count != Frame_Count))
+        return; // of both kinds
+
+    const bool Is_Ordered = !Top_First_Count != !Bottom_First_Count;
+    const auto* const Order = Top_First_Count ? u"TFF" : u"BFF";
+    if (Sequence_More.Progressive || Progressive_Count)
+    {
+        Progressive_Set();
+        if (!Sequence_More.Progressive && Is_Ordered)
+            Stream_Field_Set(Video_ScanOrder, Order);
+    }
+    else
+    {
+        Stream_Field_Set(Video_ScanType, u"Interlaced");
+        Stream_Field_Set(Video_Interlacement, Is_Ordered ? Order : u"Interlaced");
+        if (Is_Ordered)
+            Stream_Field_Set(Video_ScanOrder, Order);
+    }
+    Pulldown_Populate();
+    Gop_Populate();
+}
+
+/// Film on television repeats a field of every other frame, or of every twelfth.
+void File_Mpegv::Pulldown_Populate()
+{
+    std::string Fields;
+    for (const auto& Shown : Frames)
+        if (Shown.Type)
+            Fields.append(Shown.Top_Field_First ? "T" : "B").append(Shown.Repeat_First_Field ? "3" : "2");
+    std::string Eleven_Top;
+    std::string Eleven_Bottom;
+    for (int Count = 0; Count < 11; Count++)
+    {
+        Eleven_Top += "T2";
+        Eleven_Bottom += "B2";
+    }
+    const struct
+    {
+        std::string Patterns[2];
+        const char16_t* Name;
+        double Frames_Kept;
+    } Pulldowns[] = {
+        {{"T2T3B2B3T2T3B2B3", "B2B3T2T3B2B3T2T3"}, u"2:3 Pulldown", 24.0 / 30},
+        {{Eleven_Top + "T3" + Eleven_Bottom + "B3", Eleven_Bottom + "B3" + Eleven_Top + "T3"},
+            u"2:2:2:2:2:2:2:2:2:2:2:3 Pulldown", 24.0 / 25},
+    };
+    for (const auto& Pulldown : Pulldowns)
+        if (std::ranges::any_of(
+                Pulldown.Patterns, [&](const auto& Pattern) { return Fields.find(Pattern) != Fields.npos; }))
+        {
+            Stream_Field_Set(Video_ScanOrder, Pulldown.Name, Replace);
+            Stream_Field_Set(Video_FrameRate, Frame_Rate() * Pulldown.Frames_Kept, Replace);
+            Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
+            Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
+        }
+}
+
+/// The distances between I and P pictures and between I pictures, when the groups are alike.
+void File_Mpegv::Gop_Populate()
+{
+    std::u16string Types;
+    for (const auto& Shown : Frames)
+        if (Shown.Type)
+            Types += Shown.Type;
+
+    std::vector<Text_String> Groups;
+    size_t Largest_M = 0;
+    size_t Begin = Types.find(u'I');
+    const size_t First = Begin;
+    while (Begin != Text_None)
+    {
+        const size_t End = Types.find(u'I', Begin + 1);
+        if (End == Text_None)
+            break;
+        Text_String Group;
+        if (const size_t P = Types.find(u'P', Begin); P < End)
+        {
+            Group = u"M=" + Text_String::Number_Make(P - Begin) + u", ";
+            Largest_M = std::max(Largest_M, P - Begin);
+        }
+        Groups.push_back(Group + u"N=" + Text_String::Number_Make(End - Begin));
+        Begin = End;
+    }
+    // The last one may be cut short.
+    if (!Groups.empty() && Largest_M + (Begin - First) > Frame_Count)
+        Groups.pop_back();
+    if (Groups.empty())
+        return;
+    const auto Others =
+        static_cast<size_t>(std::ranges::count_if(Groups, [&](const auto& Group) { return Group != Groups.front(); }));
+    if (!Others || (Others <= 2 && Frame_Count >= 10 * Frame_Count_Limit))
+        Stream_Field_Set(Video_Format_Settings_GOP, Groups.front());
+}
+
+void File_Mpegv::Matrix_Populate()
+{
+    const bool Is_Custom = !Intra_Matrix.empty() || !Non_Intra_Matrix.empty();
+    if (Is_Custom)
+    {
+        Stream_Field_Set(Video_Format_Settings, u"CustomMatrix");
+        Stream_Field_Set(Video_Codec_Settings, u"CustomMatrix");
+        for (const auto& Matrix : {Intra_Matrix, Non_Intra_Matrix})
+            if (!Matrix.empty())
+                Stream_Field_Set(Video_Format_Settings_Matrix_Data, Matrix);
+    }
+    Stream_Field_Set(Video_Format_Settings_Matrix, Is_Custom ? u"Custom" : u"Default");
+    Stream_Field_Set(Video_Codec_Settings_Matrix, Is_Custom ? u"Custom" : u"Default");
+}
+
+void File_Mpegv::Time_Code_Populate()
+{
+    if (!Time_Code_First)
+        return;
+    const uint32_t Time_Code = *Time_Code_First;
+    const uint32_t Seconds = ((Time_Code >> 21 & 0x1F) * 60 + (Time_Code >> 15 & 0x3F)) * 60 + (Time_Code >> 8 & 0x3F);
+    double Delay = Seconds * 1000.0;
+    if (Frame_Rate() > 0)
+        Delay += std::floor((Time_Code >> 2 & 0x3F) * 1000 / Frame_Rate());
+    Stream_Field_Set(Video_Delay, std::llround(Delay));
+    for (const auto& [Name, Bit] : {std::pair(u"drop_frame_flag=", 26), {u"closed_gop=", 1}, {u"broken_link=", 0}})
+        Stream_Field_Set(Video_Delay_Settings, Text_String(Name) + (Time_Code >> Bit & 1 ? u"1" : u"0"));
+}
