@@ -11,7 +11,6 @@ public:
 
     /// The blocks come without their first fields: the stream version in a buffer of its own, then a frame in each.
     bool Block_From_Container = false;
-    uint64_t Frame_Count_Limit = 2;
 
 protected:
     bool File_Header_Probe() override;
