@@ -70,6 +70,7 @@ private:
     // ---- Order of the blocks (File_DvDif_Blocks.cpp)
 
     size_t Blocks_Read(const uint8_t* Begin, const uint8_t* End, bool Is_Rest);
+    const uint8_t* Video_Blocks_Scan(const uint8_t* Begin, const uint8_t* End);
     void Rest_Read();
     void Null_Block_Read();
     bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
@@ -84,6 +85,7 @@ private:
     size_t Place = 0;         ///< of the next block within its sequence
     size_t In_Order = 0;      ///< blocks that stood where they should, one after the other
     bool Order_Lost = true;   ///< the next block doesn't follow the last one
+    uint32_t Id_Last = 0;     ///< of the last block, with the byte behind it
     bool Gap_Open = false;    ///< what comes is no DV, or out of step
     uint64_t Gap_Size = 0;    ///< in bytes
     bool Is_Sampled = false;  ///< a container tells the frames
@@ -201,6 +203,7 @@ private:
     size_t Dif_Channel(const uint8_t* Block) const;
 
     void Frame_Begin();
+    uint64_t Frames_Possible() const;
     void Frame_End(bool Is_Last = false);
     void Frames_Drop(uint64_t Count);
     void Frame_Report(bool Is_Last = false);

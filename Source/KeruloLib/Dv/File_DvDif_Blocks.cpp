@@ -13,8 +13,9 @@ constexpr size_t Id_Read_Size = 4; ///< the three bytes of a block's ID, read as
 constexpr uint32_t Id_Bits = 0xFFFFFF;
 constexpr uint32_t Id_Place_Bits = 0xFF00E0; ///< the section and the block's number within it
 
-/// A frame is 120,000 bytes or more. A stream whose frames have less than a tenth of that was made to keep us busy.
-constexpr uint64_t Frames_Always = 1000;
+/// A frame is 120,000 bytes or more. A stream whose frames have less than a tenth of that was made to keep us busy, and
+/// so was a container that tells of as many without data.
+constexpr uint64_t Frames_Always = 10000;
 constexpr uint64_t Frame_Size_Least = 12000;
 
 /// By the place in a DIF sequence: the header, two subcode and three VAUX blocks, then nine times an audio block and 15
@@ -51,17 +52,31 @@ size_t Place_After(size_t Place)
 /// Where a block with this ID stands; Sequence_Blocks when there is no such block.
 size_t Place_Of(uint32_t Id)
 {
-    const auto Found = std::ranges::find(Ids, Id & Id_Place_Bits);
-    return Id & Id_Bits ? static_cast<size_t>(Found - Ids.begin()) : Sequence_Blocks;
+    const size_t Number = Id >> 16 & 0xFF;
+    constexpr std::array<size_t, 8> Firsts = {0, 1, 3, 6, 7};
+    const size_t Section = Id >> 5 & 7;
+    const size_t Place = Firsts[Section] + (Section == 3 ? 16 * Number : Section == 4 ? Number + Number / 15 : Number);
+    return Place < Sequence_Blocks && Id_Fits(Id, Place) ? Place : Sequence_Blocks;
+}
+
+/// Whether the next block follows the one that stands at this place.
+bool Next_Follows(const uint8_t* Block, size_t Place)
+{
+    const uint8_t* const Next = Block + Block_Size;
+    const size_t Place_Next = Place_After(Place);
+    return Id_Fits(Id_Of(Next), Place_Next) && (Next[1] == Block[1] || !Place_Next);
 }
 
 /// Whether three blocks follow one another here, which chance doesn't make.
 bool Blocks_Follow(const uint8_t* Block)
 {
     const size_t Place = Place_Of(Id_Of(Block));
-    return Place < Sequence_Blocks && Id_Fits(Id_Of(Block + Block_Size), Place_After(Place)) &&
-           Id_Fits(Id_Of(Block + 2 * Block_Size), Place_After(Place_After(Place)));
+    return Place < Sequence_Blocks && Next_Follows(Block, Place) &&
+           Next_Follows(Block + Block_Size, Place_After(Place));
 }
+
+/// In this many bytes at the beginning of a file DV must be found.
+constexpr size_t Beginning_Size = 4 * Sequence_Blocks * Block_Size;
 constexpr size_t Blocks_Follow_Size = 2 * Block_Size + Id_Read_Size;
 }
 
@@ -94,13 +109,23 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
         const auto Id = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Block));
         if (Id_Fits(Id, Place))
         {
+            const bool Tells_Times = Place < 6;
+            const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + Id_Read_Size;
+            if (Tells_Times && !Is_Next_Known && !Is_Rest)
+                break;
             if ((!Place || Order_Lost) && !Sequence_Begin(Block, End, Is_Rest))
                 break;
             In_Order++;
-            if (!Is_Filled())
-                Block_Describe(Block);
-            if (Analysis_Enabled)
-                Block_Scan(Block);
+            // Bytes that are missing within a block spoil the times it tells; then the next one is out of step.
+            const uint32_t Next = Tells_Times && Is_Next_Known ? Id_Of(Block + Block_Size) : 0;
+            if (!Next || Id_Fits(Next, Place_After(Place)))
+            {
+                if (!Is_Filled())
+                    Block_Describe(Block);
+                if (Analysis_Enabled)
+                    Block_Scan(Block);
+            }
+            Id_Last = Id;
         }
         else if (!(Id & Id_Bits))
             Null_Block_Read();
@@ -110,8 +135,37 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             break;
         Block += Block_Size;
         Place = Place_After(Place);
+        if (Place > 6 && Is_Filled() && !Order_Lost)
+            Block = Video_Blocks_Scan(Block, End);
     }
     return static_cast<size_t>(Block - Begin);
+}
+
+/// The video blocks up to the next audio block. They are nine of ten blocks, and all that counts are four bytes.
+const uint8_t* File_DvDif::Video_Blocks_Scan(const uint8_t* const Begin, const uint8_t* End)
+{
+    const size_t Left = std::min((Sequence_Blocks - Place) % 16, static_cast<size_t>(End - Begin) / Block_Size);
+    const size_t Arb = Begin != End ? Begin[0] & 0x0F : 0; // of most blocks
+    uint32_t Arb_Count = 0;
+    size_t Count = 0;
+    for (; Count < Left; Count++)
+    {
+        const auto Id = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Begin + Count * Block_Size));
+        if ((Id ^ Ids[Place + Count]) & Id_Place_Bits)
+            break;
+        if ((Id & 0x0F) == Arb)
+            Arb_Count++;
+        else
+            Frame.Arb_Counts[Id & 0x0F]++;
+        if (const uint32_t Sta = Id >> 28; Sta && Stype != Stype_Unset)
+            Frame.Sta_Counts[Sta]++;
+    }
+    if (Count)
+        Id_Last = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Begin + (Count - 1) * Block_Size));
+    Frame.Arb_Counts[Arb] += Arb_Count;
+    Frame.Blocks += Count;
+    Place = (Place + Count) % Sequence_Blocks;
+    return Begin + Count * Block_Size;
 }
 
 /// The last bytes of a sample or of the stream: nothing comes behind them.
@@ -161,7 +215,7 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
             const bool Is_Complete = Frame.Blocks >= Frame_Blocks();
             if (!Is_Complete && !Is_Next_Known && !Is_Rest)
                 return false;
-            if (Is_Complete || !Is_Next_Known || Next[1] == Block[1] || !Id_Of(Next))
+            if (Is_Complete || !Is_Next_Known || Next[1] == Block[1] || !Id_Fits(Id_Of(Next), Place_After(Place)))
                 Frame_Begin();
         }
     }
@@ -182,7 +236,8 @@ bool File_DvDif::Frame_Is_Over(const uint8_t* Block) const
     if (Is_First && !Place)
     {
         if (Is_1080() && !Fsp_Zero_Seen && Frame.Blocks == Usual / 2)
-            return false;                                   // some writers don't tell the pairs apart
+            return false; // some writers don't tell the pairs apart
+
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
@@ -209,48 +264,56 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Re
 {
     const auto Left = static_cast<size_t>(End - Block);
     const bool Is_Foreign_Possible = !Is_Accepted() && !Is_Subparser; // a container knows what it holds
-    if (Left < Block_Size + (Is_Foreign_Possible ? Block_Size + Blocks_Follow_Size : Id_Read_Size))
+    const bool Is_Searchable = Left >= Beginning_Size || Buffer_Origin + Buffer_Length >= Input_Size;
+    if (Left < Block_Size + Id_Read_Size || (Is_Foreign_Possible && !Is_Searchable))
     {
         Block += Is_Rest ? Block_Size : 0;
         return Is_Rest;
     }
 
-    const uint32_t Next = Id_Of(Block + Block_Size);
     const size_t Place_Own = Place_Of(Id_Of(Block));
-    if (Place_Own < Sequence_Blocks && Id_Fits(Next, Place_After(Place_Own)))
+    if (Place_Own < Sequence_Blocks && Next_Follows(Block, Place_Own))
     {
         Place = Place_Own;
         Order_Lost = true;
         return true;
     }
+    const bool Is_Foreign = Is_Foreign_Possible && !Gap_Is_Of_Dv(Block, Block + std::min(Left, Beginning_Size));
     In_Order = 0;
-    if (Is_Foreign_Possible && !Gap_Is_Of_Dv(Block, End))
+    if (Is_Foreign)
     {
         Parse_Reject();
         Is_Enough = true;
         return true;
     }
-    if (Id_Fits(Next, Place_After(Place)))
+    const uint8_t* const Next = Block + Block_Size;
+    if (const size_t Place_Next = Place_After(Place);
+        Id_Fits(Id_Of(Next), Place_Next) && (Next[1] == (Id_Last >> 8 & 0xFF) || Place_Next <= 1))
     {
         Place = Place_After(Place);
+        Order_Lost = true;
         Block += Block_Size;
         return true;
     }
     Gap_Open = true;
     Gap_Size = 0;
+    // The bytes may have been lost within the last block, where its STA stood.
+    if (uint32_t& Sta_Count = Frame.Sta_Counts[Id_Last >> 28]; (Id_Last & 0xE0) == Section_Video << 5 && Sta_Count)
+        Sta_Count--;
     return true;
 }
 
-/// At the beginning of a file: bytes of a DV stream may be missing, but other formats have some of their own before it.
+/// At the beginning of a file: whether DV goes on here. Some of its bytes may be missing, but other formats have some
+/// of their own before it.
 bool File_DvDif::Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const
 {
-    const uint64_t Offset = Buffer_Origin + static_cast<uint64_t>(Block - Buffer_Data);
-    const size_t Left = static_cast<size_t>(End - Block) - Blocks_Follow_Size;
-    for (size_t Shift = 0; Shift < std::min(Left, 2 * Block_Size); Shift++)
-        if (Blocks_Follow(Block + Shift))
+    uint64_t Offset = Buffer_Origin + static_cast<uint64_t>(Block - Buffer_Data);
+    for (; static_cast<size_t>(End - Block) >= Blocks_Follow_Size; Block++, Offset++)
+        if (Blocks_Follow(Block))
         {
-            const uint64_t Position = (Block[Shift + 1] >> 4) * Sequence_Blocks + Place_Of(Id_Of(Block + Shift));
-            return Offset + Shift <= Position * Block_Size || Lead_Blocks >= Sequence_Blocks;
+            const uint64_t Position = (Block[1] >> 4) * Sequence_Blocks + Place_Of(Id_Of(Block));
+            const bool Is_Begun = In_Order && Block[1] == (Id_Last >> 8 & 0xFF);
+            return Offset <= Position * Block_Size || Is_Begun || Lead_Blocks >= Sequence_Blocks;
         }
     return false;
 }
@@ -258,9 +321,7 @@ bool File_DvDif::Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const
 /// Goes on where a DIF sequence begins, at whatever byte, or where the blocks are in step as before.
 const uint8_t* File_DvDif::Gap_Search(const uint8_t* Byte, const uint8_t* End)
 {
-    const auto Is_Header = [](const uint8_t* Block) {
-        return Id_Fits(Id_Of(Block), 0) && Block[Block_Size + 1] == Block[1] && Blocks_Follow(Block);
-    };
+    const auto Is_Header = [](const uint8_t* Block) { return Id_Fits(Id_Of(Block), 0) && Blocks_Follow(Block); };
     while (static_cast<size_t>(End - Byte) >= Blocks_Follow_Size)
     {
         const size_t Within = Gap_Size % Block_Size;
@@ -301,8 +362,7 @@ void File_DvDif::Gap_End(uint64_t Position)
     const uint64_t Usual = Frame_Blocks();
     const uint64_t Reached = Frame.Blocks + Passed + Usual / 2;
     const uint64_t Begun = Is_Sampled || Reached < Position ? 0 : (Reached - Position) / Usual;
-    // What goes on behind the gap isn't lost. When nothing is, bytes were added.
-    Frame.Has_Gap |= Begun <= (Position < Usual ? 1 : 0);
+    Frame.Has_Gap |= !Begun || (Begun == 1 && !Position); // else the frames behind it show what is missing
     for (uint64_t Frames = 0; Frames < Begun; Frames++)
         Frame_Begin();
 }
@@ -314,7 +374,11 @@ void File_DvDif::Frame_Begin()
     Frame_End();
     Frame = {};
     Frame_Open = true;
-    Is_Enough |= Frame_Count - Frames_Dropped > Frames_Always + Input_Size / Frame_Size_Least;
+}
+
+uint64_t File_DvDif::Frames_Possible() const
+{
+    return Frames_Always + Input_Size / Frame_Size_Least;
 }
 
 void File_DvDif::Frame_End(bool Is_Last)
@@ -326,6 +390,13 @@ void File_DvDif::Frame_End(bool Is_Last)
         Lead_Frames++; // nothing tells yet how many blocks it lacks
         return;
     }
+    if (Frame.Blocks && Frame_Count - Frames_Dropped >= Frames_Possible())
+    {
+        Is_Enough = true;
+        return;
+    }
+    if (!Frame.Blocks && Frames_Dropped++ >= Frames_Possible())
+        return;
     const uint64_t Usual = Frame_Blocks();
     Frames_Drop(std::exchange(Lead_Frames, 0) + (std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
     Frame_Report(Is_Last);
@@ -341,8 +412,7 @@ void File_DvDif::Frames_Drop(uint64_t Count)
     }
     if (!Count)
         return;
-    // Containers may tell of any number.
-    Count = std::min(Count, 10 * Frames_Always + Input_Size / Frame_Size_Least - Frames_Dropped);
+    Count = std::min(Count, Frames_Possible() - std::min(Frames_Possible(), Frames_Dropped));
     const Frame_Record Kept = std::exchange(Frame, {});
     for (; Count; Count--)
     {
@@ -354,6 +424,8 @@ void File_DvDif::Frames_Drop(uint64_t Count)
 
 void File_DvDif::Sample_Begin(uint64_t Number)
 {
+    if (Is_Finished())
+        return;
     if (Analysis_Is_On())
         Sample_End();
     if (Bytes_Kept())

@@ -415,7 +415,11 @@ TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
     std::string Foreign;
     for (int Number = 0; Number < 400; Number++)
         Foreign += std::string(80, '\x21') + std::string(80, '\0');
-    for (const std::string& Content : {Foreign, std::string(200000, '\0'), std::string(200000, '\xFF')})
+    // Containers have something before the first frame.
+    const std::string Sound = Dv_Stream_Make({}, 4);
+    const std::string Movie = std::string("\0\0\0\x14", 4) + "ftypqt  " + std::string(24, '\x20') + Sound;
+    const std::string Other = std::string(4000, '\x1F') + Sound;
+    for (const std::string& Content : {Foreign, Movie, Other, std::string(200000, '\0'), std::string(200000, '\xFF')})
     {
         const Analysis Found(Content);
         EXPECT_FALSE(Found.Is_Accepted);
@@ -440,11 +444,11 @@ TEST(File_DvDif, A_Stream_Of_Nothing_But_Frame_Starts_Is_Given_Up)
 {
     const std::string Sound = Dv_Stream_Make({}, 4);
     std::string Stream = Sound;
-    for (int Number = 0; Number < 10000; Number++)
+    for (int Number = 0; Number < 30000; Number++)
         Stream.append(Sound, 0, 3 * Dv_Frame::Block_Size);
     const auto Frames = std::ranges::count(Analysis(Stream).Frames, '\n');
-    EXPECT_GT(Frames, 1000);
-    EXPECT_LT(Frames, 2000);
+    EXPECT_GT(Frames, 10000);
+    EXPECT_LT(Frames, 15000);
 }
 
 TEST(File_DvDif, Real_Files)
