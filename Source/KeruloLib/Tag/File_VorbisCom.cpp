@@ -244,6 +244,8 @@ void File_VorbisCom::Comment_Set(const Text_String& Name, const Text_String& Val
         Language_Set(Value);
     else if (Key == u"WAVEFORMATEXTENSIBLE_CHANNEL_MASK")
         Channel_Mask_Set(Value);
+    else if (Key == u"METADATA_BLOCK_PICTURE") // a FLAC picture block in Base64
+        Stream_Field_Set(0, General_Cover, u"Yes", Field_Write::Replace);
     else if (Key.starts_with(u"COVERART"))
         Cover_Set(Key, Value);
     else if (Key.starts_with(u"CHAPTER"))

@@ -140,29 +140,30 @@ bool File__Tags_Helper::Signature_Probe(std::string_view Signature)
 void File__Tags_Helper::Tag_Open(Tag Kind)
 {
     const uint64_t Position = Buffer_Origin + Buffer_Cursor;
-    if (Kind == Tag::Id3v2)
+    const auto& Place = End_Tags[static_cast<size_t>(Kind)];
+    Tag_Remaining = Place.Offset == Position ? Place.Size
+                    : Kind == Tag::Id3v2     ? File_Id3v2::Size_Of(Buffer_Data + Buffer_Cursor)
+                                             : Id3v1_Size;
+    if (Position + Tag_Remaining >= Audio_Data_End())
+        Audio_End_Reached();
+    else
     {
-        Tag_Remaining = File_Id3v2::Size_Of(Buffer_Data + Buffer_Cursor);
         if (Position == Tag_Bytes_Start)
             Tag_Bytes_Start += Tag_Remaining;
         if (Sync_First_Offset == Unknown)
             Sync_Budget += Tag_Remaining;
+    }
+
+    if (Kind == Tag::Id3v2)
         Tag_Parser = std::make_unique<File_Id3v2>();
-    }
+    else if (Kind == Tag::Id3v1)
+        Tag_Parser = std::make_unique<File_Id3>();
+    else if (Kind == Tag::Ape)
+        Tag_Parser = std::make_unique<File_ApeTag>();
+    else if (Kind == Tag::Lyrics3)
+        Tag_Parser = std::make_unique<File_Lyrics3>();
     else
-    {
-        Audio_End_Reached();
-        const auto Size = End_Tags[static_cast<size_t>(Kind)].Size;
-        Tag_Remaining = Size ? Size : Id3v1_Size;
-        if (Kind == Tag::Id3v1)
-            Tag_Parser = std::make_unique<File_Id3>();
-        else if (Kind == Tag::Ape)
-            Tag_Parser = std::make_unique<File_ApeTag>();
-        else if (Kind == Tag::Lyrics3)
-            Tag_Parser = std::make_unique<File_Lyrics3>();
-        else
-            Tag_Parser = std::make_unique<File_Lyrics3v2>();
-    }
+        Tag_Parser = std::make_unique<File_Lyrics3v2>();
     Subparser_Open(Tag_Parser.get(), Position + Tag_Remaining);
 }
 
@@ -275,6 +276,11 @@ bool File__Tags_Helper::End_Tags_Search()
                 Size += Ape_Footer;
         }
 
+        else if (Ends_With("3DI", File_Id3v2::Header_Size))
+        {
+            Kind = Tag::Id3v2;
+            Size = File_Id3v2::Size_Of(reinterpret_cast<const uint8_t*>(Tail.end()) - File_Id3v2::Header_Size);
+        }
         else if (Tail.size() < std::min(Id3v1_Size, End))
             return false;
 

@@ -88,7 +88,7 @@ private:
     uint64_t Tag_Remaining = 0;                            ///< bytes of the current tag still to come
     std::vector<std::unique_ptr<File__Analyze>> Tags_Read; ///< in the file's order, until the host has accepted
 
-    std::array<Tag_Place, 4> End_Tags; ///< by Tag
+    std::array<Tag_Place, 5> End_Tags; ///< by Tag
     bool End_Tags_Known = false;
 
     bool Jump_Waits = false; ///< for the end tags

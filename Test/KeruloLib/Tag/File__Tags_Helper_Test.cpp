@@ -129,6 +129,15 @@ std::string Frames(size_t Count)
     return Bytes;
 }
 
+/// Version 4 may stand at the end, where a footer tells its size.
+std::string Id3v2_At_End(const std::string& Title)
+{
+    auto Tag = Id3v2("TIT2", Title);
+    Tag[3] = 4;
+    Tag[5] = 0x10;
+    return Tag + "3DI" + Tag.substr(3, 7);
+}
+
 const auto Lyrics3 = std::string("LYRICSBEGIN[00:01]La la\nLYRICSEND");
 const auto Audio = std::string(20000, 'a');
 
@@ -166,6 +175,7 @@ TEST(File__Tags_Helper, Finds_The_End_Tags_In_Any_Order)
         Id3v1("Song"),
         Lyrics3 + Id3v1("Song"),
         Lyrics3v2("ETT", "Song"),
+        Lyrics3 + Id3v2_At_End("Song"),
     };
     for (const auto& End : Ends)
     {
@@ -177,7 +187,8 @@ TEST(File__Tags_Helper, Finds_The_End_Tags_In_Any_Order)
 
 TEST(File__Tags_Helper, Describes_A_Short_File_That_Ends_With_Tags)
 {
-    for (const auto& End : {Id3v1("Song"), Ape("Title", "Song"), Lyrics3v2("ETT", "Song") + Id3v1("")})
+    for (const auto& End :
+        {Id3v1("Song"), Ape("Title", "Song"), Lyrics3v2("ETT", "Song") + Id3v1(""), Id3v2_At_End("Song")})
         EXPECT_HOLDS(Feed_Every_Way<Frame_Host>(Frames(5) + End), "Track=Song\n");
     EXPECT_EQ(Feed_Every_Way<Frame_Host>("no frames" + Id3v1("Song")), "");
 }

@@ -240,6 +240,7 @@ TEST(File_VorbisCom, Files_Comments)
         {{"WAVEFORMATEXTENSIBLE_CHANNEL_MASK=63"}, ""},
         {{"COVERARTTYPE=3", "COVERARTMIME=image/png", "COVERART=AAAA"},
             "General 0 Cover_Type=Cover (front)\nGeneral 0 Cover_Mime=image/png\n"},
+        {{"METADATA_BLOCK_PICTURE=AAAAAw==", "METADATA_BLOCK_PICTURE=AAAABA=="}, "General 0 Cover=Yes\n"},
         {{"CHAPTER001NAME=early", "CHAPTER001=00:00:00.000", "CHAPTER001NAME=Intro"}, "Menu 0 00:00:00.000=Intro\n"},
     };
     for (const auto& [Comments, Found] : Cases)
