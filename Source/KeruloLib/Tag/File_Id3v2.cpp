@@ -63,42 +63,6 @@ Text_String Player_Date(const Text_String& Text)
 }
 }
 
-/// Lets the readers read a copy of the element.
-class File_Id3v2::Span_Substitute
-{
-public:
-    Span_Substitute(File_Id3v2& Owner, const std::vector<uint8_t>& Bytes)
-        : Parser(Owner)
-        , Outer{Owner.Buffer_Data, Owner.Buffer_Length, Owner.Buffer_Cursor, Owner.Span_Offset, Owner.Span_Size}
-    {
-        Place_Set({Bytes.data(), Bytes.size(), 0, 0, Bytes.size()});
-    }
-    ~Span_Substitute() { Place_Set(Outer); }
-    Span_Substitute(const Span_Substitute&) = delete;
-    Span_Substitute& operator=(const Span_Substitute&) = delete;
-
-private:
-    struct Place
-    {
-        const uint8_t* Data;
-        size_t Length;
-        size_t Cursor;
-        size_t Offset;
-        size_t Size;
-    };
-    void Place_Set(const Place& New)
-    {
-        Parser.Buffer_Data = New.Data;
-        Parser.Buffer_Length = New.Length;
-        Parser.Buffer_Cursor = New.Cursor;
-        Parser.Span_Offset = New.Offset;
-        Parser.Span_Size = New.Size;
-    }
-
-    File_Id3v2& Parser;
-    Place Outer;
-};
-
 const File_Id3v2::Frame_Row File_Id3v2::Frames[] = {
     {"TAL", "TALB", &File_Id3v2::Text_Frame_Read, General_Album},
     {"TBP", "TBPM", &File_Id3v2::Text_Frame_Read, General_BPM},

@@ -20,7 +20,6 @@ protected:
     void Streams_Conclude() override;
 
 private:
-    class Span_Substitute;
     struct Frame_Row
     {
         std::string_view Name_Short; ///< in version 2
