@@ -13,6 +13,13 @@
 #include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Misc/File_Archives.h"
+#include "KeruloLib/Misc/File_Executables.h"
+#include "KeruloLib/Misc/File_Images.h"
+#include "KeruloLib/Misc/File_Jpeg.h"
+#include "KeruloLib/Misc/File_N19.h"
+#include "KeruloLib/Misc/File_Other.h"
+#include "KeruloLib/Misc/File_OtherText.h"
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
@@ -56,7 +63,25 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Tta", 50, Make<File_Tta>},
     {u"Wvpk", 52, Make<File_Wvpk>},
     {u"Xm", 53, Make<File_ExtendedModule>},
+    {u"N19", 54, Make<File_N19>},
+    {u"OtherText", 55, Make<File_OtherText>},
+    {u"Bmp", 56, Make<File_Bmp>},
+    {u"Gif", 57, Make<File_Gif>},
+    {u"Ico", 58, Make<File_Ico>},
+    {u"Jpeg", 59, Make<File_Jpeg>},
+    {u"Mjpeg", 0, Make<File_Jpeg_Video>},
     {u"Png", 60, Make<File_Png>},
+    {u"Tiff", 61, Make<File_Tiff>},
+    {u"Ace", 62, Make<File_Ace>},
+    {u"7z", 63, Make<File_7z>},
+    {u"Bzip2", 64, Make<File_Bzip2>},
+    {u"Elf", 65, Make<File_Elf>},
+    {u"Gzip", 66, Make<File_Gzip>},
+    {u"Mz", 67, Make<File_Mz>},
+    {u"Rar", 68, Make<File_Rar>},
+    {u"Tar", 69, Make<File_Tar>},
+    {u"Zip", 70, Make<File_Zip>},
+    {u"Other", 71, Make<File_Other>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 

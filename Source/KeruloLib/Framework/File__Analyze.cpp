@@ -1,5 +1,6 @@
 #include "KeruloLib/Framework/File__Analyze.h"
 
+#include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Settings/Event.h"
 
 #include <algorithm>
@@ -195,6 +196,18 @@ void File__Analyze::Sync_Span_Begin()
 
 bool File__Analyze::File_Header_Phase()
 {
+    if (Sync_Required && !Is_Subparser && !Buffer_Origin && !Buffer_Cursor)
+    {
+        // What an archive or an image holds may look like a stream that begins late.
+        if (Buffer_Length < std::min<uint64_t>(Tar_Header_Size, Input_Size))
+            return false;
+        if (Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+        {
+            Parse_Reject();
+            return false;
+        }
+    }
+
     Buffer_Span_Begin();
     if (!File_Header_Probe() || Parse_Stopped())
         return false;

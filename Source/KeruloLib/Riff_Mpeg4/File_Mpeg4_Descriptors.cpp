@@ -43,7 +43,7 @@ constexpr Object_Type_Row Object_Types[] = {
     {0x69, Audio, u"MPEG Audio", u"MPEG-2A L3", u"Mpega", u"Layer 3", u"Version 2"},
     {0x6A, Video, u"MPEG Video", u"MPEG-1V", u"Mpegv", {}, u"Version 1"},
     {0x6B, Audio, u"MPEG Audio", u"MPEG-1A", u"Mpega", {}, u"Version 1"},
-    {0x6C, Video, u"M-JPEG", u"M-JPEG", u"Jpeg"},
+    {0x6C, Video, u"M-JPEG", u"M-JPEG", u"Mjpeg"},
     {0x6D, Video, u"PNG", u"PNG", u"Png"},
     {0x6E, Video, u"MPEG Video", u"MPEG-4V"},
     {0xA0, Audio, u"EVRC", u"EVRC"},

@@ -223,7 +223,7 @@ void File_Riff::Video_Parser_Make(const Text_String& Format)
 
     static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
         {u"AVC", u"Avc"},
-        {u"M-JPEG", u"Jpeg"},
+        {u"M-JPEG", u"Mjpeg"},
         {u"MPEG Video", u"Mpegv"},
         {u"MPEG-4 Visual", u"Mpeg4v"},
     };

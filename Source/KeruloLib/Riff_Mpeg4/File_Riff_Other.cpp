@@ -108,7 +108,7 @@ void File_Riff::Cmjp_Form_Read()
         return;
     const auto Pos = Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Pos, Video_StreamSize, Payload_Left());
-    Payload_Describe(u"Jpeg", Stream_Kind::Video, Pos);
+    Payload_Describe(u"Mjpeg", Stream_Kind::Video, Pos);
 }
 
 void File_Riff::Menu_Form_Read()
@@ -234,7 +234,7 @@ void File_Riff::Smv_Block_Read()
     const auto Size = Buffer_Read_Int24LE();
     {
         const Span_Narrow Picture(*this, std::min<size_t>(Size, Span_Left()));
-        Payload_Describe(u"Jpeg", Stream_Kind::Video, 0);
+        Payload_Describe(u"Mjpeg", Stream_Kind::Video, 0);
     }
     const auto Target = Span_End_At(1) + uint64_t{Smv_Block_Count - 1} * Smv_Block_Size;
     Smv_Block_Size = 0;

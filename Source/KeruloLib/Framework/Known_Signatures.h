@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+inline constexpr size_t Tar_Header_Size = 512;
+
+/// Whether the bytes begin with the header of a tar archive: its checksum is that of the whole header, or in old
+/// archives that of the fields up to the link's name.
+bool Tar_Header_Check(std::span<const uint8_t> Bytes);
+
+/// Whether a file that begins with these bytes is an archive, an image or a program, which may hold anything: whoever
+/// searches for the beginning of a stream must not take it for its contents.
+bool Holder_Signature_Check(std::span<const uint8_t> Bytes);
