@@ -2,6 +2,39 @@
 
 #include <algorithm>
 
+namespace
+{
+constexpr size_t Prefix_Size = 4; ///< with the code
+}
+
+bool File__Start_Codes::Sync_Verify()
+{
+    if (Span_Left() < 3)
+        return false;
+    if (Buffer_Peek_Int24BE() != 1)
+    {
+        Sync_Locked = false;
+        return true;
+    }
+    while (Buffer_Length - Buffer_Cursor >= Prefix_Size)
+    {
+        if (Code_Wanted(Buffer_Data[Buffer_Cursor + Prefix_Size - 1]))
+            return true;
+        Buffer_Cursor += Prefix_Size;
+        Sync_Locked = false;
+        if (!Start_Code_Seek())
+            break;
+    }
+    return false;
+}
+
+void File__Start_Codes::Zeros_Expect()
+{
+    Bits_Detach();
+    if (std::ranges::any_of(Buffer_Read_Span(Span_Left()), [](uint8_t Byte) { return Byte != 0; }))
+        Span_Mark_Broken();
+}
+
 void File__Start_Codes::Span_Header_Read()
 {
     Buffer_Skip_Bytes(3);
@@ -16,7 +49,6 @@ void File__Start_Codes::Span_Header_Read()
 
 bool File__Start_Codes::Start_Code_Span_Size()
 {
-    constexpr size_t Prefix_Size = 4;
     // Goes on where the bytes ran out the last time.
     const size_t Begin = std::max(Scan_Offset, Buffer_Cursor + Prefix_Size);
     size_t End = Start_Code_Find(Begin);

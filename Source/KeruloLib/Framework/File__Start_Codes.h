@@ -13,7 +13,14 @@ public:
 protected:
     bool File_Header_Probe() override { return Foreign_Signature_Check(); }
     bool Sync_Seek() override { return Start_Code_Seek(); }
+    bool Sync_Verify() override;
     void Span_Header_Read() override;
+
+    /// Start codes that aren't wanted are passed over with what follows them: after damage, or before the headers that
+    /// they depend on.
+    virtual bool Code_Wanted(uint8_t /*Code*/) const { return true; }
+    /// Headers are padded with zeros up to the next start code.
+    void Zeros_Expect();
 
     /// Sets the element's length; false when the next prefix isn't in the buffer yet.
     bool Start_Code_Span_Size();

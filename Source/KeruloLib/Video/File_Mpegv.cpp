@@ -52,23 +52,8 @@ bool File_Mpegv::Sync_Verify()
     while (Left() >= 3 && !Buffer_Data[Buffer_Cursor] && !Buffer_Data[Buffer_Cursor + 1] &&
            !Buffer_Data[Buffer_Cursor + 2])
         Buffer_Cursor++;
-    if (Left() < 3)
-        return false;
-    if (Buffer_Data[Buffer_Cursor] || Buffer_Data[Buffer_Cursor + 1] || Buffer_Data[Buffer_Cursor + 2] != 1)
-    {
-        Sync_Locked = false;
+    if (File__Start_Codes::Sync_Verify())
         return true;
-    }
-
-    while (Left() >= 4)
-    {
-        if (Code_Wanted(Buffer_Data[Buffer_Cursor + 3]))
-            return true;
-        Buffer_Cursor += 4;
-        Sync_Locked = false;
-        if (!Start_Code_Seek())
-            break;
-    }
     // A stream of a single picture.
     if (!Is_Subparser && Frame_Count && Buffer_Origin + Buffer_Length >= Input_Size)
         Parse_Accept();
@@ -106,14 +91,6 @@ void File_Mpegv::Span_Data_Read()
         Span_Data_Short();
         break;
     }
-}
-
-/// Headers are padded with zeros up to the next start code.
-void File_Mpegv::Zeros_Expect()
-{
-    Bits_Detach();
-    if (std::ranges::any_of(Buffer_Read_Span(Span_Left()), [](uint8_t Byte) { return Byte != 0; }))
-        Span_Mark_Broken();
 }
 
 void File_Mpegv::Sequence_Header_Read()

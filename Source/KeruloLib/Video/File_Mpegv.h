@@ -27,6 +27,7 @@ public:
 protected:
     void Input_Jumped() override;
     bool Sync_Verify() override;
+    bool Code_Wanted(uint8_t Code) const override;
     void Span_Data_Read() override;
     void Sampling_Checkpoint() override;
     void Streams_Populate() override;
@@ -46,8 +47,6 @@ private:
     };
 
     // The headers (File_Mpegv.cpp)
-    bool Code_Wanted(uint8_t Code) const;
-    void Zeros_Expect();
     void Sequence_Header_Read();
     Text_String Matrix_Read();
     void Extension_Read();
