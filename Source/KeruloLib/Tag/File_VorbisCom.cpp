@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
 #include "KeruloLib/Tag/Picture_Role.h"
+#include "KeruloLib/Tag/Tag_Name.h"
 
 #include <algorithm>
 
@@ -250,7 +251,7 @@ void File_VorbisCom::Comment_Set(const Text_String& Name, const Text_String& Val
         Cover_Set(Key, Value);
     else if (Key.starts_with(u"CHAPTER"))
         Chapter_Set(Key, Value);
-    else if (Tag_Is_Wanted())
+    else if (Tag_Name_Is_Free(Name) && Tag_Is_Wanted())
         Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value);
 }
 
