@@ -11,6 +11,7 @@
 #include "KeruloLib/Audio/File_Tracker_Modules.h"
 #include "KeruloLib/Audio/File_Tta.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
+#include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Archives.h"
@@ -88,6 +89,10 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Dirac", 25, Make<File_Dirac>},
     {u"Flic", 26, Make<File_Flic>},
     {u"AvsV", 30, Make<File_AvsV>},
+    {u"Ogg", 14, Make<File_Ogg>},
+    {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
+    {u"Ogg_Laced", 0, Make<File_Ogg_Laced>},
+    {u"Ogg_SubElement", 0, Make<File_Ogg_SubElement>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 

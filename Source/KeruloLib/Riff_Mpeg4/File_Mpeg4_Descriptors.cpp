@@ -59,8 +59,8 @@ constexpr Object_Type_Row Object_Types[] = {
     {0xD1, Audio, u"EVRC", u"EVRC"},
     {0xD3, Audio, u"AC-3", u"AC3", u"Ac3"},
     {0xD4, Audio, u"DTS", u"DTS", u"Dts"},
-    {0xDD, Any, u"Ogg", u"Ogg", u"Ogg"},
-    {0xDE, Any, u"Ogg", u"Ogg", u"Ogg"},
+    {0xDD, Any, u"Ogg", u"Ogg", u"Ogg_Sized"},
+    {0xDE, Any, u"Ogg", u"Ogg", u"Ogg_Sized"},
     {0xE1, Audio, u"QCELP", u"QCELP"},
 };
 static_assert(std::ranges::is_sorted(Object_Types, {}, &Object_Type_Row::Type));

@@ -1,0 +1,92 @@
+#include "KeruloLib/Container/File_Ogg.h"
+
+#include "KeruloLib/Framework/Feed_Help.h"
+
+using namespace std::string_literals;
+
+namespace
+{
+enum Page_Flag : uint8_t
+{
+    Continued = 1,
+    First = 2,
+    Last = 4,
+};
+
+/// The packet ends with the page, unless it is said to go on.
+std::string Page(uint32_t Serial, uint8_t Flags, uint64_t Granule, const std::string& Data, bool Goes_On = false)
+{
+    std::string Lacings(Data.size() / 255, '\xFF');
+    if (!Goes_On)
+        Lacings += static_cast<char>(Data.size() % 255);
+    return "OggS\0"s + static_cast<char>(Flags) + Bytes_LE(Granule, 8) + Bytes_LE(Serial, 4) + std::string(8, 'c') +
+           static_cast<char>(Lacings.size()) + Lacings + Data;
+}
+
+const auto Theora_Header = "\x80theora\3\2\1"s + Bytes_BE(0, 4) + Bytes_BE(320, 3) + Bytes_BE(240, 3) + Bytes_BE(0, 2) +
+                           Bytes_BE(25, 4) + Bytes_BE(1, 4) + std::string(12, '\0');
+const auto Vorbis_Header = "\1vorbis"s + Bytes_LE(0, 4) + "\2" + Bytes_LE(44100, 4) + Bytes_LE(0, 4) +
+                           Bytes_LE(128000, 4) + Bytes_LE(0, 4) + "\xB8\1"s;
+
+std::string Comments(const std::string& Signature, const std::string& Comment)
+{
+    return Signature + Bytes_LE(3, 4) + "Lib" + Bytes_LE(1, 4) + Bytes_LE(Comment.size(), 4) + Comment + "\1";
+}
+
+void Expect_Lines(const std::string& Found, const std::vector<std::string>& Lines)
+{
+    for (const auto& Line : Lines)
+        EXPECT_NE(Found.find(Line + "\n"), Found.npos) << Line << " is missing in\n" << Found;
+}
+}
+
+TEST(File_Ogg, Describes_Every_Stream_By_Its_Packets)
+{
+    const auto Title = Comments("\3vorbis", "TITLE=" + std::string(600, 'T'));
+    const auto Input = Page(9, First, 0, "OpusHead and the rest") + Page(7, First, 0, Theora_Header) +
+                       Page(8, First, 0, Vorbis_Header) + Page(8, 0, 0, Title.substr(0, 510), true) +
+                       Page(7, 0, 0, Comments("\x81theora", "LANGUAGE=en")) + Page(8, Continued, 0, Title.substr(510)) +
+                       Page(8, 0, 44100, "\5vorbis setup") + Page(7, Last, 50, "\0 data"s) +
+                       Page(8, Last, 88200, "\0 data"s);
+    const auto Found = Feed_Every_Way<File_Ogg>(Input);
+    Expect_Lines(Found, {"General 0 Format=OGG", "General 0 ID=9", "General 0 Title=" + std::string(600, 'T'),
+                            "Video 0 Format=Theora", "Video 0 Width=320", "Video 0 ID=7", "Audio 0 Format=Vorbis",
+                            "Audio 0 ID/String=8 (0x8)", "Audio 0 Duration=2000"});
+
+    // A file that ends within a page.
+    Expect_Lines(Feed_Every_Way<File_Ogg>(Input.substr(0, Input.size() - 4)), {"Audio 0 Format=Vorbis"});
+}
+
+TEST(File_Ogg, Finds_The_Length_At_The_End_Of_A_Long_File)
+{
+    auto Input = Page(8, First, 0, Vorbis_Header) + Page(8, 0, 0, Comments("\3vorbis", "TITLE=Title")) +
+                 Page(8, 0, 0, "\5vorbis setup");
+    for (uint64_t Second = 1; Second <= 30; Second++)
+        Input += Page(8, Second == 30 ? Last : 0, Second * 44100, std::string(60000, '\0'));
+    for (const uint64_t Read_Through : {0, 0x20000})
+    {
+        File_Ogg Parser;
+        Expect_Lines(Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
+    }
+}
+
+TEST(File_Ogg, Reads_Packets_Without_Pages)
+{
+    const auto Headers = {Theora_Header, Comments("\x81theora", "TITLE=Title"), "\x82theora setup"s};
+    std::string Sized;
+    std::string Laced(1, '\2');
+    std::string Packets;
+    for (const auto& Header : Headers)
+    {
+        Sized += Bytes_BE(Header.size(), 2) + Header;
+        if (Packets.size() < Theora_Header.size() + 10)
+            Laced += static_cast<char>(Header.size());
+        Packets += Header;
+    }
+    File_Ogg_Sized By_Size;
+    Expect_Lines(Feed(By_Size, Sized), {"Video 0 Width=320", "Video 0 Title=Title"});
+    File_Ogg_Laced By_Lacing;
+    Expect_Lines(Feed(By_Lacing, Laced + Packets), {"Video 0 Width=320", "General 0 Title=Title"});
+    File_Ogg_Laced Damaged;
+    Expect_Lines(Feed(Damaged, Laced + Theora_Header), {"Video 0 Width=320"});
+}
