@@ -11,7 +11,9 @@
 #include "KeruloLib/Audio/File_Tracker_Modules.h"
 #include "KeruloLib/Audio/File_Tta.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
+#include "KeruloLib/Container/File_Flv.h"
 #include "KeruloLib/Container/File_Ogg.h"
+#include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Archives.h"
@@ -89,6 +91,8 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Dirac", 25, Make<File_Dirac>},
     {u"Flic", 26, Make<File_Flic>},
     {u"AvsV", 30, Make<File_AvsV>},
+    {u"Flv", 6, Make<File_Flv>},
+    {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
     {u"Ogg_Laced", 0, Make<File_Ogg_Laced>},

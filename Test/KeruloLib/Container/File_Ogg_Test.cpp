@@ -32,12 +32,6 @@ std::string Comments(const std::string& Signature, const std::string& Comment)
 {
     return Signature + Bytes_LE(3, 4) + "Lib" + Bytes_LE(1, 4) + Bytes_LE(Comment.size(), 4) + Comment + "\1";
 }
-
-void Expect_Lines(const std::string& Found, const std::vector<std::string>& Lines)
-{
-    for (const auto& Line : Lines)
-        EXPECT_NE(Found.find(Line + "\n"), Found.npos) << Line << " is missing in\n" << Found;
-}
 }
 
 TEST(File_Ogg, Describes_Every_Stream_By_Its_Packets)
@@ -48,13 +42,14 @@ TEST(File_Ogg, Describes_Every_Stream_By_Its_Packets)
                        Page(7, 0, 0, Comments("\x81theora", "LANGUAGE=en")) + Page(8, Continued, 0, Title.substr(510)) +
                        Page(8, 0, 44100, "\5vorbis setup") + Page(7, Last, 50, "\0 data"s) +
                        Page(8, Last, 88200, "\0 data"s);
+    const auto Title_Line = "General 0 Title=" + std::string(600, 'T');
     const auto Found = Feed_Every_Way<File_Ogg>(Input);
-    Expect_Lines(Found, {"General 0 Format=OGG", "General 0 ID=9", "General 0 Title=" + std::string(600, 'T'),
-                            "Video 0 Format=Theora", "Video 0 Width=320", "Video 0 ID=7", "Audio 0 Format=Vorbis",
-                            "Audio 0 ID/String=8 (0x8)", "Audio 0 Duration=2000"});
+    Lines_Expect(Found,
+        {"General 0 Format=OGG", "General 0 ID=9", Title_Line.c_str(), "Video 0 Format=Theora", "Video 0 Width=320",
+            "Video 0 ID=7", "Audio 0 Format=Vorbis", "Audio 0 ID/String=8 (0x8)", "Audio 0 Duration=2000"});
 
     // A file that ends within a page.
-    Expect_Lines(Feed_Every_Way<File_Ogg>(Input.substr(0, Input.size() - 4)), {"Audio 0 Format=Vorbis"});
+    Lines_Expect(Feed_Every_Way<File_Ogg>(Input.substr(0, Input.size() - 4)), {"Audio 0 Format=Vorbis"});
 }
 
 TEST(File_Ogg, Finds_The_Length_At_The_End_Of_A_Long_File)
@@ -66,7 +61,7 @@ TEST(File_Ogg, Finds_The_Length_At_The_End_Of_A_Long_File)
     for (const uint64_t Read_Through : {0, 0x20000})
     {
         File_Ogg Parser;
-        Expect_Lines(Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
+        Lines_Expect(Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
     }
 }
 
@@ -84,9 +79,9 @@ TEST(File_Ogg, Reads_Packets_Without_Pages)
         Packets += Header;
     }
     File_Ogg_Sized By_Size;
-    Expect_Lines(Feed(By_Size, Sized), {"Video 0 Width=320", "Video 0 Title=Title"});
+    Lines_Expect(Feed(By_Size, Sized), {"Video 0 Width=320", "Video 0 Title=Title"});
     File_Ogg_Laced By_Lacing;
-    Expect_Lines(Feed(By_Lacing, Laced + Packets), {"Video 0 Width=320", "General 0 Title=Title"});
+    Lines_Expect(Feed(By_Lacing, Laced + Packets), {"Video 0 Width=320", "General 0 Title=Title"});
     File_Ogg_Laced Damaged;
-    Expect_Lines(Feed(Damaged, Laced + Theora_Header), {"Video 0 Width=320"});
+    Lines_Expect(Feed(Damaged, Laced + Theora_Header), {"Video 0 Width=320"});
 }

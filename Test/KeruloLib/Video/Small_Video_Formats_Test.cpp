@@ -12,13 +12,6 @@ using namespace std::string_literals;
 
 namespace
 {
-void Expect_Lines(const std::string& Found, const std::vector<std::string>& Lines)
-{
-    for (const auto& Line : Lines)
-        EXPECT_NE(Found.find(Line + "\n"), Found.npos) << Line << " is missing in\n" << Found;
-    EXPECT_EQ(Found.empty(), Lines.empty()) << Found;
-}
-
 /// Fields of so many bits, one after the other, and zeros up to a whole byte.
 std::string Bits(std::initializer_list<std::pair<size_t, uint64_t>> Fields)
 {
@@ -56,23 +49,23 @@ std::string Avs(bool Is_Progressive, const std::string& User_Data)
 
 TEST(Small_Video_Formats, Describe_Animations)
 {
-    Expect_Lines(Feed_Every_Way<File_Flic>(Flic(0xAF11, 5)),
+    Lines_Expect(Feed_Every_Way<File_Flic>(Flic(0xAF11, 5)),
         {"Video 0 Format=FLI", "Video 0 FrameRate=14.000", "Video 0 Duration=7143", "Video 0 Resolution=8"});
-    Expect_Lines(
+    Lines_Expect(
         Feed_Every_Way<File_Flic>(Flic(0xAF12, 40)), {"Video 0 Format=FLC", "Video 0 FrameRate=25.000",
                                                          "Video 0 Duration=4000", "Video 0 DisplayAspectRatio=1.333"});
-    Expect_Lines(Feed_Every_Way<File_Flic>(Flic(0xAF13, 40)), {});
-    Expect_Lines(Feed_Every_Way<File_Flic>(Flic(0xAF12, 40, 0)), {});
+    EXPECT_EQ(Feed_Every_Way<File_Flic>(Flic(0xAF13, 40)), "");
+    EXPECT_EQ(Feed_Every_Way<File_Flic>(Flic(0xAF12, 40, 0)), "");
 }
 
 TEST(Small_Video_Formats, Describe_Avs_Video)
 {
-    Expect_Lines(Feed_Every_Way<File_AvsV>(Avs(false, "\1\2xyz 1.2\0\0"s)),
+    Lines_Expect(Feed_Every_Way<File_AvsV>(Avs(false, "\1\2xyz 1.2\0\0"s)),
         {"Video 0 Format_Profile=Base@4.0", "Video 0 Width=720", "Video 0 FrameRate=25.000", "Video 0 ScanOrder=TFF",
             "Video 0 DisplayAspectRatio=1.778", "Video 0 Encoded_Library=xyz 1.2", "Video 0 BitRate=1000000"});
-    Expect_Lines(Feed_Every_Way<File_AvsV>(Avs(true, "")), {"Video 0 ScanType=Progressive"});
+    Lines_Expect(Feed_Every_Way<File_AvsV>(Avs(true, "")), {"Video 0 ScanType=Progressive"});
     // Packets of a program stream.
-    Expect_Lines(Feed_Every_Way<File_AvsV>("\0\0\1\xE0\0\0"s + Avs(true, "")), {});
+    EXPECT_EQ(Feed_Every_Way<File_AvsV>("\0\0\1\xE0\0\0"s + Avs(true, "")), "");
 }
 
 TEST(Small_Video_Formats, Describe_Dirac)
@@ -81,7 +74,7 @@ TEST(Small_Video_Formats, Describe_Dirac)
     Real << std::ifstream(
         Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -t 0.2 -c:v vc2", "drc"), std::ios::binary)
                 .rdbuf();
-    Expect_Lines(Feed_Every_Way<File_Dirac>(Real.str()),
+    Lines_Expect(Feed_Every_Way<File_Dirac>(Real.str()),
         {"Video 0 Format=Dirac", "Video 0 Width=720", "Video 0 FrameRate=25.000"});
 
     const auto Unit = [](char Code, const std::string& Data) {
@@ -89,7 +82,7 @@ TEST(Small_Video_Formats, Describe_Dirac)
     };
     // Version 0.0 with profile and level 0, and base format 8 (000010011 in interleaved Golomb code) as it is.
     const auto Header = Bits({{4, 15}, {7, 3}, {24, 0}});
-    Expect_Lines(Feed_Every_Way<File_Dirac>("..BB" + Unit(0x0C, "too early") + Unit(0, Header) + Unit(0x0C, "picture")),
+    Lines_Expect(Feed_Every_Way<File_Dirac>("..BB" + Unit(0x0C, "too early") + Unit(0, Header) + Unit(0x0C, "picture")),
         {"Video 0 Width=720", "Video 0 Colorimetry=4:2:2", "Video 0 ScanType=Interlaced",
             "Video 0 PixelAspectRatio=1.091", "Video 0 DisplayAspectRatio=1.364"});
 }
@@ -102,10 +95,10 @@ TEST(Small_Video_Formats, Describe_Theora)
                Bytes_BE(0, 1) + Bytes_BE(0, 3) + Bytes_BE(0, 2);
     };
     File_Theora Parser;
-    Expect_Lines(Feed(Parser, Header(0x030201, 3)),
+    Lines_Expect(Feed(Parser, Header(0x030201, 3)),
         {"Video 0 Width=720", "Video 0 FrameRate=29.970", "Video 0 DisplayAspectRatio=2.000"});
     File_Theora Other_Version;
     EXPECT_EQ(Feed(Other_Version, Header(0x030100, 3)).find("Video 0 Width"), std::string::npos);
     File_Theora Short;
-    Expect_Lines(Feed(Short, Header(0x030201, 3).substr(0, 30)), {});
+    EXPECT_EQ(Feed(Short, Header(0x030201, 3).substr(0, 30)), "");
 }

@@ -1,0 +1,121 @@
+#include "KeruloLib/Container/File_Flv.h"
+
+#include "KeruloLib/Container/File_Rm.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+
+#include <bit>
+
+using namespace std::string_literals;
+
+namespace
+{
+std::string Tag(uint8_t Type, uint32_t Time, const std::string& Data)
+{
+    return Bytes_BE(Type, 1) + Bytes_BE(Data.size(), 3) + Bytes_BE(Time & 0xFFFFFF, 3) + Bytes_BE(Time >> 24, 1) +
+           Bytes_BE(0, 3) + Data + Bytes_BE(Data.size() + 11, 4);
+}
+
+std::string Number(const std::string& Name, double Value)
+{
+    return Bytes_BE(Name.size(), 2) + Name + "\0"s + Bytes_BE(std::bit_cast<uint64_t>(Value), 8);
+}
+
+std::string Script(const std::string& Value)
+{
+    return Tag(18, 0, "\2\0\12onMetaData"s + Value);
+}
+
+const auto Header = "FLV\1\5\0\0\0\11\0\0\0\0"s;
+const auto Screen_Picture = "\x13\x11\x60\x11\x20"s; // 352 x 288
+
+/// 31 pictures and then some, 40 ms apart, with sound that begins later.
+std::string Screen_Video(const std::string& Metadata, uint32_t Late = 0)
+{
+    auto Input = Header + Metadata;
+    for (uint32_t Picture = 0; Picture < 50; Picture++)
+        Input += Tag(9, Picture * 40 + (Picture > 20 ? Late : 0), Screen_Picture) +
+                 (Picture == 1 ? Tag(8, 40, "\x5F speech") : "");
+    return Input;
+}
+}
+
+TEST(File_Flv, Describes_Tags_And_Their_Times)
+{
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video("")),
+        {"General 0 Format=Flash Video", "Video 0 Format=Screen video", "Video 0 Width=352", "Video 0 Height=288",
+            "Video 0 FrameRate=25.000", "Video 0 FrameRate_Mode=CFR", "Video 0 Duration=2000", "Audio 0 Delay=40",
+            "Audio 0 SamplingRate=8000", "Audio 0 Channel(s)=1"});
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video("", 40)), {"Video 0 FrameRate_Mode=VFR"});
+    EXPECT_EQ(Feed_Every_Way<File_Flv>("FLV\0\5\0\0\0\11\0\0\0\0 and more"s), "");
+    EXPECT_EQ(Feed_Every_Way<File_Flv>("FLW\1\5\0\0\0\11\0\0\0\0 and more"s), "");
+}
+
+TEST(File_Flv, Reads_The_Metadata)
+{
+    const auto Nested = [](size_t Depth) {
+        std::string Value;
+        for (size_t Level = 0; Level < Depth; Level++)
+            Value += "\12\0\0\0\1"s; // an array that holds one value
+        return Value;
+    };
+    const auto Values =
+        Number("framerate", 29.97) + Number("filesize", -1e300) + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond"s;
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\10\0\0\0\4"s + Values + "\0\0\11"s))),
+        {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A"});
+    // A count that the tag can't hold, and values within values without end.
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\12\xFF\xFF\xFF\xFF\5"s) + Script(Nested(10000)))),
+        {"Video 0 Width=352"});
+}
+
+TEST(File_Flv, Goes_To_The_Last_Tags_When_The_Streams_Are_Known)
+{
+    // What ends an H.264 stream has no time of its own.
+    const auto Input = Screen_Video("") + Tag(8, 9000, "\x5F speech") + Tag(9, 20000, "\x17\2\0\0\0"s);
+    for (const auto* const Speed : {u"0", u"1"})
+    {
+        File_Flv Parser;
+        Analysis_Settings Settings;
+        Parser.Stream_Tables_Attach(&Settings);
+        Library_Settings::Get().Setting_Apply(u"ParseSpeed", Speed);
+        Parser.Input_Open(Input.size());
+        uint64_t Position = 0;
+        for (size_t Feeds = 0; !Parser.Is_Finished() && Position < Input.size() && Feeds < 1000; Feeds++)
+        {
+            const auto Piece = Input.substr(Position, 1000);
+            Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Piece.data()), Piece.size());
+            Position += Piece.size();
+            if (Parser.Jump_Target != File__Base::Unknown)
+            {
+                Position = Parser.Buffer_Origin = Parser.Jump_Target;
+                Parser.Jump_Target = File__Base::Unknown;
+            }
+        }
+        Parser.Input_Close();
+        Library_Settings::Get().Defaults_Set();
+        EXPECT_EQ(Parser.Stream_Field_Get(0, General_Duration), u"9000");
+    }
+}
+
+TEST(File_Rm, Describes_The_Streams_Before_The_Data)
+{
+    const auto Chunk = [](const std::string& Id, const std::string& Data) {
+        return Id + Bytes_BE(Data.size() + 8, 4) + Data;
+    };
+    const auto Stream = [&](uint16_t Number, const std::string& Type, const std::string& Specific) {
+        return Chunk("MDPR", Bytes_BE(0, 2) + Bytes_BE(Number, 2) + Bytes_BE(0, 4) + Bytes_BE(64000, 4) +
+                                 Bytes_BE(0, 8) + Bytes_BE(120, 4) + Bytes_BE(0, 4) + Bytes_BE(5000, 4) + "\4name" +
+                                 Bytes_BE(Type.size(), 1) + Type + Bytes_BE(Specific.size(), 4) + Specific);
+    };
+    const auto Video = Bytes_BE(0, 8) + "RV40" + Bytes_BE(320, 2) + Bytes_BE(240, 2) + Bytes_BE(0, 6) +
+                       Bytes_BE(0x1DF852, 4) + Bytes_BE(0, 8);
+    const auto Audio = ".ra\xFD"s + Bytes_BE(4, 2) + std::string(26, '\0') + Bytes_BE(480000, 4) +
+                       std::string(12, '\0') + Bytes_BE(44100, 2) + Bytes_BE(0, 2) + Bytes_BE(16, 2) + Bytes_BE(2, 2) +
+                       "\4Int4\4cook";
+    const auto Input = Chunk(".RMF", std::string(10, '\0')) + Stream(0, "video/x-pn-realvideo", Video) +
+                       Stream(1, "audio/x-pn-realaudio", Audio) + Stream(2, "logical-fileinfo", "") +
+                       Chunk("DATA", "packets") + Chunk("CONT", "never read");
+    Lines_Expect(Feed_Every_Way<File_Rm>(Input),
+        {"General 0 Format=RealMedia", "Video 0 CodecID=RV40", "Video 0 FrameRate=29.970", "Video 0 Delay=120",
+            "Audio 0 ID=1", "Audio 0 CodecID=cook", "Audio 0 BitRate=64000", "Audio 0 Duration=5000"});
+    EXPECT_EQ(Feed_Every_Way<File_Rm>("any other file, with some bytes more"), "");
+}
