@@ -1,8 +1,8 @@
 #include "Core/Frame_Rows.h"
 #include "Core/Report_Text.h"
-#include "Core/Xml_Writer.h"
 #include "TobalLib/Base64_Url.h"
 #include "TobalLib/Platform/Platform.h"
+#include "TobalLib/Xml_Writer.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "Core/Frame_Rows.h"
 #include "Core/Report_Text.h"
-#include "Core/Xml_Writer.h"
+#include "TobalLib/Xml_Writer.h"
 
 #include <optional>
 

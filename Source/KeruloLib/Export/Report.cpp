@@ -1,5 +1,7 @@
 #include "KeruloLib/Export/Report.h"
 
+#include "KeruloLib/Export/Mpeg7_Document.h"
+#include "KeruloLib/Export/PBCore_Document.h"
 #include "KeruloLib/Export/Report_Template.h"
 #include "KeruloLib/Settings/Library_Settings.h"
 
@@ -248,6 +250,11 @@ Text_String Template_Write(Nested_Analysis& Analysis)
 
 Text_String Report_Build(Nested_Analysis& Analysis)
 {
+    const auto Inform = Library_Settings::Get().Inform_Template_Read();
+    if (Inform == u"MPEG-7")
+        return Mpeg7_Document_Build(Analysis);
+    if (Inform == u"PBCore" || Inform == u"PBCore_1.2")
+        return PBCore_Document_Build(Analysis);
     const auto Form = Form_Read();
     if (Form == Report_Form::Template)
         return Template_Lines_End(Template_Write(Analysis));

@@ -5,7 +5,8 @@
 #include <vector>
 
 // Texts that describe what was analysed, in the form chosen by the library's option "inform": plain text, "HTML",
-// "XML", or a template of the caller's. Every field is read by itself, so an analysis may go on meanwhile.
+// "XML", the documents "MPEG-7" and "PBCore" ("PBCore_1.2"), or a template of the caller's. Every field is read by
+// itself, so an analysis may go on meanwhile.
 
 /// Every stream of the analysis.
 Text_String Report_Build(Nested_Analysis& Analysis);

@@ -8,8 +8,11 @@
 class Xml_Writer
 {
 public:
-    explicit Xml_Writer(std::string& Text)
+    /// The first line is indented by Depth TABs. Some consumers want the double quotes of texts as entities too.
+    explicit Xml_Writer(std::string& Text, size_t Depth = 0, bool Quotes = false)
         : Target(Text)
+        , First_Depth(Depth)
+        , Quotes_Escaped(Quotes)
     {}
 
     /// A line as it stands, such as a declaration.
@@ -22,9 +25,11 @@ public:
     static std::string Attribute(std::string_view Name, std::string_view Value);
 
 private:
-    void Indent() { Target.append(Open.size(), '\t'); }
+    void Indent() { Target.append(First_Depth + Open.size(), '\t'); }
 
     std::string& Target;
+    size_t First_Depth;
+    bool Quotes_Escaped;
     std::vector<std::string> Open;
 };
 

@@ -1,10 +1,15 @@
-#include "Core/Xml_Writer.h"
+#include "TobalLib/Xml_Writer.h"
 
 void Xml_Escape_Append(std::string& Target, std::string_view Text, bool In_Attribute)
 {
-    for (const char Char : Text)
+    constexpr std::string_view Non_Characters = "\xEF\xBF\xBE\xEF\xBF\xBF"; // U+FFFE and U+FFFF
+    for (size_t Pos = 0; Pos < Text.size(); Pos++)
     {
-        if (Char == '&')
+        const char Char = Text[Pos];
+        if (Char == '\xEF' &&
+            (Text.substr(Pos, 3) == Non_Characters.substr(0, 3) || Text.substr(Pos, 3) == Non_Characters.substr(3)))
+            Pos += 2;
+        else if (Char == '&')
             Target += "&amp;";
         else if (Char == '<')
             Target += "&lt;";
@@ -50,6 +55,6 @@ void Xml_Writer::Element(std::string_view Name, std::string_view Text, std::stri
 {
     Indent();
     Target.append("<").append(Name).append(Attributes).append(">");
-    Xml_Escape_Append(Target, Text);
+    Xml_Escape_Append(Target, Text, Quotes_Escaped);
     Target.append("</").append(Name).append(">\n");
 }
