@@ -10,7 +10,6 @@ class File_Ac3 : public File__Analyze
 {
 public:
     File_Ac3();
-    uint64_t Frame_Count_Limit = 0; ///< after so many frames it has seen enough
 
     // What the next buffer holds, when it is no stream yet: the box that describes an MPEG-4 track.
     bool Box_Ac3_Pending = false;

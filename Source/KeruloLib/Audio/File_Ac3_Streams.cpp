@@ -1,5 +1,6 @@
 #include "KeruloLib/Audio/Ac3_Tables.h"
 #include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Audio/Speaker_Text.h"
 
 #include <cmath>
 #include <utility>
@@ -44,26 +45,20 @@ constexpr double Dynrng_Gains[] = {6.02, 12.04, 18.06, 24.08, -18.06, -12.04, -6
 constexpr uint8_t Mlp_Channels[32] = {1, 2, 3, 4, 3, 4, 5, 3, 4, 5, 4, 5, 6, 4, 5, 4, 5, 6, 5, 5, 6};
 constexpr uint8_t Mlp_Resolution[16] = {16, 20, 24};
 
-/// Loudspeakers of TrueHD, in the order in which they are told. A pair and a single one may stand together.
-constexpr struct
-{
-    uint16_t Pair;
-    uint16_t Single;
-    std::u16string_view Name;
-    std::u16string_view Single_Text;
-} Speakers[] = {
-    {0x0001, 0x0002, u"Front:", u" C"},
-    {0x0008, 0, u"Side:", u""},
-    {0, 0x0080, u"Back:", u" C"},
-    {0x0010, 0x0800, u"vh:", u" C"},
-    {0x0020, 0, u"c:", u""},
-    {0x0040, 0, u"Back:", u""},
-    {0, 0x0100, u"s:", u" T"},
-    {0x0200, 0, u"sd:", u""},
-    {0x0400, 0, u"w:", u""},
-    {0x2000, 0, u"ts:", u""},
-    {0, 0x0004, u"LFE", u""},
-    {0, 0x1000, u"LFE2", u""},
+/// Loudspeakers of TrueHD, in the order in which they are told.
+constexpr Speaker_Group Speakers[] = {
+    {u"Front:", 0x0001, 0x0002},
+    {u"Side:", 0x0008},
+    {u"Back:", 0, 0x0080},
+    {u"vh:", 0x0010, 0x0800},
+    {u"c:", 0x0020},
+    {u"Back:", 0x0040},
+    {u"s:", 0, 0x0100, u" T"},
+    {u"sd:", 0x0200},
+    {u"w:", 0x0400},
+    {u"ts:", 0x2000},
+    {u"LFE", 0, 0x0004, u""},
+    {u"LFE2", 0, 0x1000, u""},
 };
 
 uint32_t Hd_Channel_Count(uint16_t Assignment)
@@ -72,28 +67,6 @@ uint32_t Hd_Channel_Count(uint16_t Assignment)
     for (const auto& Row : Speakers)
         Count += (Assignment & Row.Pair ? 2 : 0) + (Assignment & Row.Single ? 1 : 0);
     return Count;
-}
-
-Text_String Hd_ChannelPositions_Text(uint16_t Assignment)
-{
-    Text_String Text;
-    for (const auto& Row : Speakers)
-    {
-        const bool Has_Pair = Assignment & Row.Pair;
-        const bool Has_Single = Assignment & Row.Single;
-        if (!Has_Pair && !Has_Single)
-            continue;
-        if (!Text.empty())
-            Text += u", ";
-        Text += Row.Name;
-        if (Has_Pair)
-            Text += u" L";
-        if (Has_Single)
-            Text += Row.Single_Text;
-        if (Has_Pair)
-            Text += u" R";
-    }
-    return Text;
 }
 
 Text_String Hd_ChannelPositions2_Text(uint16_t Assignment)
@@ -169,7 +142,7 @@ void File_Ac3::Hd_Describe()
         Stream_Field_Set(Audio_BitRate, u"Variable");
         Stream_Field_Set(Audio_SamplingRate, Hd_Frequency(Hd_Sampling_1));
         Stream_Field_Set(Audio_Channel_s_, Hd_Channel_Count(Hd_Assignment_8ch));
-        Stream_Field_Set(Audio_ChannelPositions, Hd_ChannelPositions_Text(Hd_Assignment_8ch));
+        Stream_Field_Set(Audio_ChannelPositions, Speaker_Positions(Speakers, Hd_Assignment_8ch));
         Stream_Field_Set(Audio_ChannelPositions_String2, Hd_ChannelPositions2_Text(Hd_Assignment_8ch));
         if (!Is_Subparser)
             Stream_Field_Set(Audio_MuxingMode, u"After core data");
@@ -249,7 +222,7 @@ void File_Ac3::Eac3_Describe()
         const uint16_t Assignment =
             Layouts[acmod].Assignment | (lfeon ? 0x0004 : 0) | Assignment_Of_Channel_Map(Program.Channel_Map);
         Stream_Field_Set(Audio_Channel_s_, Hd_Channel_Count(Assignment));
-        Stream_Field_Set(Audio_ChannelPositions, Hd_ChannelPositions_Text(Assignment));
+        Stream_Field_Set(Audio_ChannelPositions, Speaker_Positions(Speakers, Assignment));
         return;
     }
     if (!acmod)

@@ -3,6 +3,8 @@
 #include "KeruloLib/Audio/File_Ac3.h"
 #include "KeruloLib/Audio/File_Als.h"
 #include "KeruloLib/Audio/File_Ape.h"
+#include "KeruloLib/Audio/File_Au.h"
+#include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Flac.h"
 #include "KeruloLib/Audio/File_La.h"
 #include "KeruloLib/Audio/File_Mpc.h"
@@ -57,6 +59,8 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Mpegv", 28, Make<File_Mpegv>},
     {u"Amv", 36, Make<File_Rejecting>},
     {u"Ape", 37, Make<File_Ape>},
+    {u"Au", 38, Make<File_Au>},
+    {u"Dts", 39, Make<File_Dts>},
     {u"Flac", 40, Make<File_Flac>},
     {u"It", 41, Make<File_ImpulseTracker>},
     {u"La", 42, Make<File_La>},

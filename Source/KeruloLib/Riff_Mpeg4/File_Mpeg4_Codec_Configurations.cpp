@@ -44,9 +44,9 @@ void File_Mpeg4::Avc_Config_Read()
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
 }
 
-void File_Mpeg4::Ac3_Parser_Set()
+/// A parser of frames, which needs no more than two of them.
+void File_Mpeg4::Frame_Parser_Set(std::unique_ptr<File__Analyze> Parser)
 {
-    auto Parser = std::make_unique<File_Ac3>();
     Parser->Frame_Count_Limit = 2;
     Track_Parser_Set(std::move(Parser));
 }
@@ -55,7 +55,7 @@ void File_Mpeg4::Ac3_Parser_Set()
 void File_Mpeg4::Ac3_Config_Read()
 {
     Stream_Field_Set(Audio_Channel_s_, u"", Replace);
-    Ac3_Parser_Set();
+    Frame_Parser_Set(std::make_unique<File_Ac3>());
     auto* const Parser = dynamic_cast<File_Ac3*>(Track_Current().Parser.get());
     if (!Parser || Stream_Field_Get(Audio_CodecID) == u"sac3")
         return;

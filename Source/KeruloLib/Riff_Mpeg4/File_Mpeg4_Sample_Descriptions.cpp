@@ -1,3 +1,6 @@
+#include "KeruloLib/Audio/Adpcm.h"
+#include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
@@ -162,10 +165,14 @@ void File_Mpeg4::Sample_Entry_Audio()
     const auto& Format = Table_Format(Stream_Kind::Audio, Code);
     if (Format == u"PCM")
         File_Pcm::Stream_Describe(*this, Code, Pos_Current);
+    else if (Format == u"ADPCM")
+        Adpcm_Describe(*this, Code, Pos_Current);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
     else if (Format == u"AC-3" || Format == u"E-AC-3")
-        Ac3_Parser_Set(); // QuickTime has no box for it
+        Frame_Parser_Set(std::make_unique<File_Ac3>()); // QuickTime has no box for it
+    else if (Code.starts_with(u"dts"))
+        Frame_Parser_Set(std::make_unique<File_Dts>());
 
     Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
     if (Resolution && Code != u"mp4a" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())

@@ -1,3 +1,4 @@
+#include "KeruloLib/Audio/Adpcm.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
@@ -9,6 +10,7 @@ namespace
 {
 constexpr uint16_t Tag_Extensible = 0xFFFE;
 constexpr uint64_t Wave_Data_Minimum = 100;
+constexpr uint64_t Wave_Data_Described = 65536; ///< this much of the audio tells its parser enough
 constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285
 }
 
@@ -67,10 +69,14 @@ void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& F
         Name = u"Dts"; // often hidden in what says it is PCM
     else if (Format == u"PCM")
         File_Pcm::Stream_Describe(*this, Codec, Pos);
+    else if (Format == u"ADPCM")
+        Adpcm_Describe(*this, Codec, Pos);
 
     if (auto Parser = Parser_Make(Name))
     {
         Parser->Finish_Held = true;
+        if (Name == u"Ac3" || Name == u"Dts")
+            Parser->Frame_Count_Limit = 2;
         Stream_Parser_Set(std::move(Parser));
     }
 }
@@ -89,7 +95,7 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     {
         WaveFormat_Extensible_Read(*this, Buffer_Read_Span(Span_Left()), Pos);
         const Text_String Sub_Format = Stream_Field_Get(Pos, Audio_Format);
-        if (Sub_Format != u"PCM" && Sub_Format != u"ADPCM") // described already
+        if (Sub_Format != u"PCM") // described already
             Audio_Parser_Make(Codec, Sub_Format, Pos);
     }
 }
@@ -152,9 +158,15 @@ void File_Riff::Wave_Data_Read()
     const uint64_t Size = Is_Subparser ? Payload_Size : Payload_Left();
     if (Payload_End == Unknown || Payload_Left() < Wave_Data_Minimum)
         return;
+    auto* const Stream = Stream_Numbered(0);
+    if (Stream && Stream->Parser && Span_Left() < std::min(Payload_Left(), Wave_Data_Described) && !Span_Is_Complete())
+    {
+        Span_Wait_More();
+        return;
+    }
     Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
     Wave_Rate_Check(Size);
-    if (auto* const Stream = Stream_Numbered(0))
+    if (Stream)
         Subparser_Feed_Rest(Stream->Parser.get());
 }
 

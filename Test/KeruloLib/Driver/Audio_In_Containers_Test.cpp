@@ -1,0 +1,41 @@
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+#include "Support/Media.h"
+
+namespace
+{
+/// What an audio stream is, whatever holds it.
+std::string Description(const std::filesystem::path& File)
+{
+    Kerulo_Internal Analysis;
+    Analysis.Analysis_Start(Text_String::Utf8_Make(File.native()));
+    std::string Result;
+    for (const auto* Name : {u"Format", u"Format_Profile", u"Format_Settings", u"Codec", u"BitRate_Mode", u"BitRate",
+             u"Channel(s)", u"ChannelPositions", u"SamplingRate", u"Resolution"})
+        Result += Text_String(Name).Utf8_Encode() + "=" +
+                  Analysis.Field_By_Name(Stream_Kind::Audio, 0, Name).Utf8_Encode() + "\n";
+    return Result;
+}
+}
+
+TEST(Audio_In_Containers, Described_Like_The_Stream)
+{
+    const struct
+    {
+        std::string Encoder;
+        const char* Extension;
+        std::vector<const char*> Containers;
+    } Cases[] = {
+        {"-ac 2 -c:a ac3", "ac3", {"avi", "wav", "mov", "mp4"}},
+        {"-ac 6 -c:a ac3", "ac3", {"avi", "wav", "mov", "mp4"}},
+        {"-ac 6 -c:a eac3", "eac3", {"avi", "wav", "mov", "mp4"}},
+        {"-ac 6 -c:a dca -strict -2 -b:a 768k", "dts", {"avi", "wav", "mov", "mp4"}},
+    };
+    for (const auto& [Encoder, Extension, Containers] : Cases)
+    {
+        const auto Arguments = "-f lavfi -i sine=sample_rate=48000:duration=2 " + Encoder;
+        const auto Expected = Description(Media_Make(Arguments, Extension));
+        EXPECT_NE(Expected.find("SamplingRate=48000"), std::string::npos) << Encoder;
+        for (const auto* Container : Containers)
+            EXPECT_EQ(Description(Media_Make(Arguments, Container)), Expected) << Encoder << " in " << Container;
+    }
+}
