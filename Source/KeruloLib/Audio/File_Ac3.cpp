@@ -349,7 +349,8 @@ void File_Ac3::Access_Unit_Read()
                 Buffer_Skip_Bytes(2); // extra substream word
             Payload_Size = (Entry & 0xFFF) * 2;
         }
-        if (Span_Is_Healthy() && Payload_Size != Span_Left())
+        // Extended streams have data of their own behind the substreams.
+        if (Span_Is_Healthy() && (Payload_Size > Span_Left() || (Payload_Size < Span_Left() && !Hd_Extended)))
             Span_Data_Short();
         if (!Span_Is_Healthy())
             return;
@@ -377,8 +378,8 @@ bool File_Ac3::Major_Sync_Read()
     const auto Peak_Data_Rate = Buffer_Read_Int16BE() & 0x7FFF;
     const auto Substreams = Buffer_Read_Int8() >> 4;
     Buffer_Skip_Bytes(8);
-    const bool Is_Extended = Buffer_Read_Int8() & 1; // of the meaning of its channels
-    if (Is_Extended && Format == (Major_Sync_Truehd & 0xFF))
+    const bool Is_Extended = Buffer_Read_Int8() & 1 && Format == (Major_Sync_Truehd & 0xFF);
+    if (Is_Extended)
         Buffer_Skip_Bytes((Buffer_Peek_Int8() >> 4) * 2 + 2);
     Buffer_Skip_Bytes(2); // checksum
     if (!Span_Is_Healthy())
@@ -386,6 +387,7 @@ bool File_Ac3::Major_Sync_Read()
 
     Major_Sync_Seen = true;
     Hd_Format_Sync = Format;
+    Hd_Extended = Is_Extended;
     Hd_Peak_Data_Rate = static_cast<uint16_t>(Peak_Data_Rate);
     Hd_Substreams = static_cast<uint8_t>(Substreams);
     if (Format == (Major_Sync_Truehd & 0xFF))

@@ -78,6 +78,7 @@ private:
 
     // The last major sync.
     bool Major_Sync_Seen = false;
+    bool Hd_Extended = false; ///< with more channels than eight, or objects
     uint8_t Hd_Format_Sync = 0;
     uint8_t Hd_Substreams = 0;
     uint8_t Hd_Sampling_1 = 0;

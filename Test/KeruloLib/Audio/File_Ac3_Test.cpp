@@ -36,10 +36,10 @@ std::string Eac3_Frame(uint8_t Type, uint8_t Substream, uint16_t Channel_Map = 0
 }
 
 /// A unit with one substream, after a major sync or without one.
-std::string Access_Unit(const Bit_Fields& Major_Sync)
+std::string Access_Unit(const Bit_Fields& Major_Sync, size_t Extra_Data = 0)
 {
     const auto Sync = Bits_BE(Major_Sync);
-    const auto Payload = Bytes_BE(5, 2) + std::string(10, '\x55');
+    const auto Payload = Bytes_BE(5, 2) + std::string(10 + Extra_Data, '\x55');
     return Bytes_BE((Sync.size() + Payload.size() + 4) / 2, 2) + "\0\0"s + Sync + Payload;
 }
 
@@ -53,6 +53,8 @@ std::string Repeat(const std::string& Bytes, size_t Count)
 
 const Bit_Fields Truehd_Sync = {{0xF8726FBA, 32}, {0, 4}, {0, 15}, {0x000F, 13}, {0, 48}, {0x8000 | 800, 16}, {1, 4},
     {0, 4}, {0, 32}, {0, 32}, {0, 24}};
+const Bit_Fields Truehd_Objects_Sync = {{0xF8726FBA, 32}, {0, 4}, {0, 15}, {0x000F, 13}, {0, 48}, {0x8000 | 800, 16},
+    {1, 4}, {0, 4}, {0, 32}, {0, 32}, {1, 8}, {1, 4}, {0, 28}, {0, 16}};
 const Bit_Fields Mlp_Sync = {{0xF8726FBB, 32}, {2, 4}, {0, 4}, {1, 4}, {0, 4}, {0, 11}, {1, 5}, {0, 48}, {0x8000, 16},
     {1, 4}, {0, 4}, {0, 32}, {0, 32}, {0, 24}};
 }
@@ -87,6 +89,8 @@ TEST(File_Ac3, Streams)
         {"TrueHD with a core", Repeat(Ac3 + Access_Unit(Truehd_Sync) + Access_Unit({}), 3),
             {"Format=AC-3", "Format_Profile=TrueHD / Core", "Codec=TrueHD", "BitRate=Variable / 448000",
                 "BitRate_Maximum=2400000 / 448000", "SamplingRate=48000", "Channel(s)=6"}},
+        {"TrueHD with objects", Repeat(Ac3 + Access_Unit(Truehd_Objects_Sync, 40) + Access_Unit({}), 30),
+            {"Format_Profile=TrueHD / Core", "Channel(s)=6"}},
         {"MLP", Repeat(Access_Unit(Mlp_Sync), 3),
             {"Format=MLP", "Channel(s)=2", "SamplingRate=96000", "Resolution=24"}},
     };
