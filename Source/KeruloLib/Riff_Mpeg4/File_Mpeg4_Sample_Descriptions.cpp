@@ -162,16 +162,18 @@ void File_Mpeg4::Sample_Entry_Audio()
     if (Code == u"raw ")
         Stream_Field_Set(Audio_Codec, u"PCM", Replace);
 
-    const auto& Format = Table_Format(Stream_Kind::Audio, Code);
+    const Text_String Format =
+        Is_Wave ? Stream_Field_Get(Pos_Current, Audio_Format) : Table_Format(Stream_Kind::Audio, Code);
+    const auto Hint = Is_Wave ? Text_String::Number_Make(static_cast<uint16_t>(Code_Value), 16) : Code;
     if (Format == u"PCM")
-        File_Pcm::Stream_Describe(*this, Code, Pos_Current);
+        File_Pcm::Stream_Describe(*this, Hint, Pos_Current);
     else if (Format == u"ADPCM")
-        Adpcm_Describe(*this, Code, Pos_Current);
+        Adpcm_Describe(*this, Hint, Pos_Current);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
     else if (Format == u"AC-3" || Format == u"E-AC-3")
         Frame_Parser_Set(std::make_unique<File_Ac3>()); // QuickTime has no box for it
-    else if (Code.starts_with(u"dts"))
+    else if (Format == u"DTS" || Code.starts_with(u"dts"))
         Frame_Parser_Set(std::make_unique<File_Dts>());
 
     Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
