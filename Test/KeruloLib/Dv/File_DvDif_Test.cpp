@@ -480,6 +480,9 @@ PCM; 1; 48000; 16; 768000; 0;
 PCM; 1; 48000; 16; 768000; 0; 
 PCM; 1; 48000; 16; 768000; 0; 
 )"},
+        {"-map 0 -c:v dvvideo -pix_fmt yuv422p -s 960x720 -r 50 -f rawvideo", 50, R"(DV; DVCPRO HD; ; 
+960; 720; PAL; 50.000; Progressive; 1.778; 4:2:2; 110631180; 97766400; ; 
+)"},
     };
     for (const auto& Case : Cases)
     {
