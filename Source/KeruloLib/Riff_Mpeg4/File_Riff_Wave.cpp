@@ -8,10 +8,11 @@
 
 namespace
 {
+constexpr uint16_t Tag_Pcm = 1;
 constexpr uint16_t Tag_Extensible = 0xFFFE;
 constexpr uint64_t Wave_Data_Minimum = 100;
 constexpr uint64_t Wave_Data_Described = 65536; ///< this much of the audio tells its parser enough
-constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285
+constexpr size_t Bext_Fixed_Size = 602;         ///< EBU Tech 3285
 }
 
 // ---- The format of an audio stream
@@ -166,8 +167,14 @@ void File_Riff::Wave_Data_Read()
     }
     Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
     Wave_Rate_Check(Size);
-    if (Stream)
-        Subparser_Feed_Rest(Stream->Parser.get());
+    if (!Stream || !Stream->Parser)
+        return;
+    Subparser_Feed_Rest(Stream->Parser.get());
+    if (Stream->Compression == Tag_Pcm && !Stream->Parser->Is_Accepted())
+    {
+        Stream->Parser.reset(); // nothing is hidden in it
+        File_Pcm::Stream_Describe(*this, u"1", Stream->Pos);
+    }
 }
 
 /// Size, duration and bit rate must agree.

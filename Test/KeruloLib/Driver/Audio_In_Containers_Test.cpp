@@ -19,6 +19,9 @@ std::string Description(const std::filesystem::path& File)
 
 TEST(Audio_In_Containers, Described_Like_The_Stream)
 {
+    const std::string Pcm = "-f lavfi -i sine=sample_rate=48000:duration=2 -ac 2 -c:a pcm_s16le";
+    EXPECT_EQ(Description(Media_Make(Pcm, "wav")), Description(Media_Make(Pcm, "avi")));
+
     const struct
     {
         std::string Encoder;
