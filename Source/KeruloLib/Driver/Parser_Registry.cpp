@@ -31,6 +31,7 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
 #include "KeruloLib/Tag/File_Id3v2.h"
+#include "KeruloLib/Video/File_Avc.h"
 #include "KeruloLib/Video/File_AvsV.h"
 #include "KeruloLib/Video/File_Dirac.h"
 #include "KeruloLib/Video/File_Flic.h"
@@ -92,6 +93,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Tar", 69, Make<File_Tar>},
     {u"Zip", 70, Make<File_Zip>},
     {u"Other", 71, Make<File_Other>},
+    {u"Avc", 24, Make<File_Avc>},
     {u"Dirac", 25, Make<File_Dirac>},
     {u"Flic", 26, Make<File_Flic>},
     {u"AvsV", 30, Make<File_AvsV>},

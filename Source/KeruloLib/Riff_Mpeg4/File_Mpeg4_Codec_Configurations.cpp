@@ -40,7 +40,7 @@ void File_Mpeg4::Descriptors_Parse()
 
 void File_Mpeg4::Avc_Config_Read()
 {
-    if (Buffer_Read_Int8() == 1)
+    if (Buffer_Peek_Int8() == 1)
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
 }
 

@@ -185,6 +185,7 @@ void File_Riff::Stream_Format_Video()
     Buffer_Skip_Bytes(2);
     const auto Bit_Count = Buffer_Read_Int16LE();
     const auto Compression = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(std::min<size_t>(Span_Left(), 20));
 
     Stream_Current().Compression = Compression;
     const auto Codec = Compression_Text(Compression);
@@ -235,6 +236,12 @@ void File_Riff::Video_Parser_Make(const Text_String& Format)
                 Parser->Finish_Held = Name == u"Mpeg4v";
                 Stream_Parser_Set(std::move(Parser));
             }
+    // Behind the bitmap header stands what the decoder needs.
+    if (Format == u"AVC" && Stream_Current().Parser && Span_Left())
+    {
+        Stream_Current().Parser->Sync_Required = Buffer_Peek_Int8() != 1;
+        Subparser_Feed_Rest(Stream_Current().Parser.get());
+    }
 }
 
 void File_Riff::Stream_Format_Midi()

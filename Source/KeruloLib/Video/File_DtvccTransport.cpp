@@ -5,7 +5,7 @@ void File_DtvccTransport::Streams_Populate()
     if (Carrier_Kind == Carrier::Dvd)
         Decoders.Streams_Merge(*this, u"DVD-", u"DVD-Video");
     else
-        Decoders.Streams_Merge(*this, u"608-", u"EIA-708");
+        Decoders.Streams_Merge(*this, u"608-", u"EIA-708", Field_First);
 }
 
 void File_DtvccTransport::Buffer_Parse()

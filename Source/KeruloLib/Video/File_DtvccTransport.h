@@ -12,8 +12,10 @@ public:
         Dvd,  ///< the bytes behind "CC" 0x01 0xF8
     };
 
-    explicit File_DtvccTransport(Carrier Kind)
+    /// The fields of line 21 are numbered from the given number on.
+    explicit File_DtvccTransport(Carrier Kind, size_t First_Field = 1)
         : Carrier_Kind(Kind)
+        , Field_First(First_Field)
     {}
 
 protected:
@@ -22,4 +24,5 @@ protected:
 
 private:
     const Carrier Carrier_Kind;
+    const size_t Field_First;
 };

@@ -1,6 +1,7 @@
 #include "KeruloLib/Video/File_Mpegv.h"
 
 #include "KeruloLib/Video/Mpegv_Names.h"
+#include "KeruloLib/Video/Picture_Groups.h"
 
 #include <algorithm>
 #include <cmath>
@@ -165,41 +166,14 @@ void File_Mpegv::Pulldown_Populate()
         }
 }
 
-/// The distances between I and P pictures and between I pictures, when the groups are alike.
 void File_Mpegv::Gop_Populate()
 {
     std::u16string Types;
     for (const auto& Shown : Frames)
         if (Shown.Type)
             Types += Shown.Type;
-
-    std::vector<Text_String> Groups;
-    size_t Largest_M = 0;
-    size_t Begin = Types.find(u'I');
-    const size_t First = Begin;
-    while (Begin != Text_None)
-    {
-        const size_t End = Types.find(u'I', Begin + 1);
-        if (End == Text_None)
-            break;
-        Text_String Group;
-        if (const size_t P = Types.find(u'P', Begin); P < End)
-        {
-            Group = u"M=" + Text_String::Number_Make(P - Begin) + u", ";
-            Largest_M = std::max(Largest_M, P - Begin);
-        }
-        Groups.push_back(Group + u"N=" + Text_String::Number_Make(End - Begin));
-        Begin = End;
-    }
-    // The last one may be cut short.
-    if (!Groups.empty() && Largest_M + (Begin - First) > Frame_Count)
-        Groups.pop_back();
-    if (Groups.empty())
-        return;
-    const auto Others =
-        static_cast<size_t>(std::ranges::count_if(Groups, [&](const auto& Group) { return Group != Groups.front(); }));
-    if (!Others || (Others <= 2 && Frame_Count >= 10 * Frame_Count_Limit))
-        Stream_Field_Set(Video_Format_Settings_GOP, Groups.front());
+    if (const auto Name = Picture_Groups_Name(Types, Frame_Count, Frame_Count >= 10 * Frame_Count_Limit); !Name.empty())
+        Stream_Field_Set(Video_Format_Settings_GOP, Name);
 }
 
 void File_Mpegv::Matrix_Populate()

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <string_view>
 
@@ -61,6 +62,19 @@ inline std::string Streams_Text(const File__Base& Parser)
             }
     }
     return Result;
+}
+
+/// The lines that say something of these fields, but for those of the General stream: "Width=720".
+inline std::string Lines_Of(const std::string& Report, std::initializer_list<const char*> Fields)
+{
+    std::istringstream Lines(Report);
+    std::string Found;
+    for (std::string Line; std::getline(Lines, Line);)
+        if (!Line.starts_with("General"))
+            for (const std::string Field : Fields)
+                if (Line.find(" " + Field + "=") != std::string::npos)
+                    Found += Line.substr(Line.find(' ', Line.find(' ') + 1) + 1) + "\n";
+    return Found;
 }
 
 /// Whether a parser found all of these lines.

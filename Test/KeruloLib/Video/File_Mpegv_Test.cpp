@@ -121,19 +121,6 @@ struct Picture
     }
 };
 
-/// The lines that say something of these fields.
-std::string Lines_Of(const std::string& Report, std::initializer_list<const char*> Fields)
-{
-    std::istringstream Lines(Report);
-    std::string Found;
-    for (std::string Line; std::getline(Lines, Line);)
-        if (!Line.starts_with("General"))
-            for (const std::string Field : Fields)
-                if (Line.find(" " + Field + "=") != std::string::npos)
-                    Found += Line.substr(Line.find(' ', Line.find(' ') + 1) + 1) + "\n";
-    return Found;
-}
-
 /// cc_data with a pair for the first field.
 std::string Captions(std::string_view Pair)
 {

@@ -1,0 +1,289 @@
+#include "KeruloLib/Video/File_Avc.h"
+
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
+#include "../../Support/Media.h"
+#include "../Framework/Feed_Help.h"
+
+#include <bit>
+
+namespace
+{
+using namespace std::string_literals;
+
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
+/// An Exp-Golomb code.
+std::pair<uint64_t, size_t> Golomb(uint64_t Value)
+{
+    return {Value + 1, 2 * std::bit_width(Value + 1) - 1};
+}
+
+/// A unit with its start code and escape bytes.
+std::string Unit(uint8_t Header, const std::string& Data)
+{
+    std::string Bytes = "\0\0\1"s + static_cast<char>(Header);
+    size_t Zeros = 0;
+    for (const char Byte : Data)
+    {
+        if (Zeros >= 2 && static_cast<uint8_t>(Byte) <= 3)
+        {
+            Bytes += '\3';
+            Zeros = 0;
+        }
+        Zeros = Byte ? 0 : Zeros + 1;
+        Bytes += Byte;
+    }
+    return Bytes;
+}
+
+struct Sequence
+{
+    unsigned Order_Type = 0;
+    bool Frames_Only = true;
+    bool Is_Adaptive = false;
+    unsigned Crop_Bottom = 0;
+    unsigned Aspect = 1;
+    unsigned Time_Scale = 50;
+    unsigned Width_Units = 45;
+    unsigned Height_Units = 36;
+    std::string Tail = {};
+
+    std::string Bytes() const
+    {
+        Bit_Fields Fields = {{77, 8}, {0, 8}, {30, 8}, Golomb(0), Golomb(0), Golomb(Order_Type)};
+        if (!Order_Type)
+            Fields.push_back(Golomb(2));
+        Fields.insert(Fields.end(), {Golomb(4), {0, 1}, Golomb(Width_Units - 1),
+                                        Golomb(Height_Units / (Frames_Only ? 1 : 2) - 1), {Frames_Only, 1}});
+        if (!Frames_Only)
+            Fields.emplace_back(Is_Adaptive, 1);
+        Fields.insert(Fields.end(),
+            {{1, 1}, {1, 1}, Golomb(0), Golomb(0), Golomb(0), Golomb(Crop_Bottom), {1, 1}, {1, 1}, {Aspect, 8}});
+        if (Aspect == 255)
+            Fields.insert(Fields.end(), {{16, 16}, {0, 16}});
+        Fields.insert(Fields.end(), {{0, 3}, {1, 1}, {1, 32}, {Time_Scale, 32}, {0, 5}, {1, 1}});
+        return Unit(0x67, Bits_BE(Fields) + Tail) + Unit(0x68, Bits_BE({Golomb(0), Golomb(0), {1, 1}, {1, 1}, {1, 1}}));
+    }
+};
+
+struct Picture
+{
+    unsigned Order = 0; ///< of the lsb, two for each frame
+    char Type = 'P';
+    unsigned Number = 0;
+    int Field = -1; ///< 0: top, 1: bottom
+    bool Is_Idr = false;
+    std::string Captions = {}; ///< a pair for the first field
+    unsigned Order_Type = 0;
+    bool Frames_Only = true;
+
+    std::string Bytes() const
+    {
+        std::string Result;
+        if (!Captions.empty())
+        {
+            const auto Payload = "\xB5\0\x31GA94\3\x41\xFF\xFC"s + Captions + "\xFF";
+            Result = Unit(6, "\4"s + static_cast<char>(Payload.size()) + Payload + "\x80");
+        }
+        for (const unsigned Macroblock : {0, 100})
+        {
+            Bit_Fields Fields = {Golomb(Macroblock), Golomb("PBI"s.find(Type) + 5), Golomb(0), {Number, 4}};
+            if (Field >= 0)
+                Fields.insert(Fields.end(), {{1, 1}, {Field == 1, 1}});
+            else if (!Frames_Only)
+                Fields.emplace_back(0, 1);
+            if (Is_Idr)
+                Fields.push_back(Golomb(0));
+            if (!Order_Type)
+                Fields.emplace_back(Order % 64, 6);
+            Fields.emplace_back(1, 1);
+            const std::string Data(Macroblock, 'x');
+            Result += Unit(Is_Idr ? 0x65 : Type == 'B' ? 1 : 0x41, Bits_BE(Fields) + Data);
+        }
+        return Result;
+    }
+};
+
+std::string Describe(const std::string& Stream, std::initializer_list<const char*> Fields)
+{
+    return Lines_Of(Feed_Every_Way<File_Avc>(Stream), Fields);
+}
+}
+
+TEST(File_Avc, Real_Streams)
+{
+    const auto Stream = [](const std::string& Options) {
+        return File_Read(Media_Make(
+            "-f lavfi -i testsrc2=size=180x142:rate=25 -t 4 -c:v libx264 -preset ultrafast -sc_threshold 0 " + Options,
+            "264"));
+    };
+    const std::initializer_list<const char*> Fields = {"Format_Profile", "Format_Settings", "Format_Settings_GOP",
+        "Width", "Height", "FrameRate", "FrameRate_Mode", "ScanType", "Colorimetry", "Resolution",
+        "Encoded_Library/Name", "BitRate", "BitRate_Mode", "BufferSize"};
+    const std::string Picture = "Width=180\nHeight=142\nFrameRate=25.000\n";
+    const std::string Scan = "ScanType=Progressive\nEncoded_Library/Name=x264\n";
+    EXPECT_EQ(Describe(Stream("-bf 2 -g 12 -x264-params b-adapt=0:b-pyramid=none"), Fields),
+        "Format_Profile=Main@L1.1\nFormat_Settings=2 Ref Frames\nFormat_Settings_GOP=M=3, N=12\n" + Picture +
+            "Resolution=8\nColorimetry=4:2:0\n" + Scan);
+
+    const auto Describe_Once = [&](const std::string& Options) {
+        File_Avc Parser;
+        return Lines_Of(Feed(Parser, Stream(Options)), Fields);
+    };
+    EXPECT_EQ(Describe_Once("-bf 3 -g 50 -b:v 100k -maxrate 100k -bufsize 200k "
+                            "-x264-params b-adapt=0:b-pyramid=normal:open-gop=1:nal-hrd=cbr"),
+        "Format_Profile=Main@L1.1\nFormat_Settings=4 Ref Frames\nFormat_Settings_GOP=M=4, N=50\nBitRate_Mode=CBR\n"
+        "BitRate=100000\n" +
+            Picture + "Resolution=8\nColorimetry=4:2:0\n" + Scan + "BufferSize=25000\n");
+    EXPECT_EQ(Describe_Once("-profile:v baseline -g 10"),
+        "Format_Profile=Baseline@L1.1\nFormat_Settings=1 Ref Frames\nFormat_Settings_GOP=M=1, N=10\n" + Picture +
+            "Resolution=8\nColorimetry=4:2:0\n" + Scan);
+    EXPECT_EQ(Describe_Once("-pix_fmt yuv422p10le -g 1"), "Format_Profile=High 4:2:2@L1.1\nFormat_Settings_GOP=N=1\n" +
+                                                              Picture + "Resolution=10\nColorimetry=4:2:2\n" + Scan);
+}
+
+TEST(File_Avc, Containers_Describe_It_Alike)
+{
+    const auto Stream =
+        Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -t 3 -c:v libx264 -preset ultrafast -bf 2 "
+                   "-g 12 -vf setsar=12/11 -flags +ildct -x264-params tff=1",
+            "264");
+    const auto Fields = [](File__Analyze& Parser, const std::filesystem::path& Path) {
+        return Lines_Of(Feed(Parser, File_Read(Path), {65536}),
+            {"Format", "Format_Profile", "Format_Settings", "Format_Settings_GOP", "Width", "Height", "MuxingMode",
+                "PixelAspectRatio", "FrameRate", "ScanType", "ScanOrder", "Colorimetry", "Encoded_Library",
+                "Encoded_Library_Settings"});
+    };
+    File_Avc Parser;
+    const auto Alone = Fields(Parser, Stream);
+    EXPECT_NE(Alone.find("ScanType=MBAFF\n"), Alone.npos) << Alone;
+    for (const char* const Extension : {"mov", "mp4", "avi"})
+    {
+        const auto File = Media_Make("-r 25 -i '" + Stream.native() + "' -c copy", Extension);
+        File_Mpeg4 Mpeg4;
+        File_Riff Riff;
+        EXPECT_EQ(Fields(Extension == "avi"s ? static_cast<File__Analyze&>(Riff) : Mpeg4, File), Alone) << Extension;
+    }
+}
+
+TEST(File_Avc, Sizes_And_Rates)
+{
+    const struct
+    {
+        Sequence Header;
+        const char* Fields;
+    } Cases[] = {
+        {{}, "Width=720\nHeight=576\nDisplayAspectRatio=1.250\nFrameRate=25.000\n"},
+        {{.Aspect = 4}, "Width=720\nHeight=576\nDisplayAspectRatio=1.818\nFrameRate=25.000\n"},
+        {{.Aspect = 255}, "Width=720\nHeight=576\nDisplayAspectRatio=1.250\nFrameRate=25.000\n"},
+        {{.Frames_Only = false, .Crop_Bottom = 2, .Width_Units = 120, .Height_Units = 68},
+            "Width=1920\nHeight=1080\nDisplayAspectRatio=1.778\nFrameRate=25.000\n"},
+        {{.Order_Type = 2, .Time_Scale = 60}, "Width=720\nHeight=576\nDisplayAspectRatio=1.250\nFrameRate=30.000\n"},
+        {{.Time_Scale = 90000}, "Width=720\nHeight=576\nDisplayAspectRatio=1.250\n"}, // a clock
+        {{.Crop_Bottom = 288}, "FrameRate=25.000\n"},
+        {{.Tail = "\x98"}, "Width=720\nHeight=576\nDisplayAspectRatio=1.250\nFrameRate=25.000\n"},
+        {{.Tail = "\x99"}, ""},
+    };
+    for (const auto& Case : Cases)
+    {
+        const auto& Header = Case.Header;
+        const auto Slice =
+            Picture{.Type = 'I', .Is_Idr = true, .Order_Type = Header.Order_Type, .Frames_Only = Header.Frames_Only}
+                .Bytes();
+        EXPECT_EQ(
+            Describe(Header.Bytes() + Slice, {"Width", "Height", "DisplayAspectRatio", "FrameRate"}), Case.Fields);
+    }
+}
+
+TEST(File_Avc, Fields_Coded_Apart_Count_As_Frames)
+{
+    std::string Stream = Sequence{.Frames_Only = false}.Bytes();
+    for (unsigned Frame = 0; Frame < 26; Frame++)
+        for (const int Field : {0, 1})
+            Stream += Picture{.Order = 2 * Frame + Field,
+                .Type = Frame % 12 || Field ? 'P' : 'I',
+                .Number = Frame % 16,
+                .Field = Field,
+                .Is_Idr = !Frame && !Field}
+                          .Bytes();
+    EXPECT_EQ(Describe(Stream, {"ScanType", "ScanOrder", "Format_Settings_GOP"}),
+        "Format_Settings_GOP=M=1, N=12\nScanType=Interlaced\nScanOrder=TFF\n");
+}
+
+TEST(File_Avc, Captions_Are_Text_Streams)
+{
+    const std::string Padding = "\x80\x80";
+    const std::string Direct = "\x14\x29";
+    const std::string Found = "ID=608-0\nMuxingMode=EIA-708\n";
+    const auto Texts = [](const std::string& Stream) { return Describe(Stream, {"ID", "MuxingMode"}); };
+
+    // Decoded as I0 P3 B1 B2; the text only makes sense in the order in which they are shown.
+    const auto Group = [](std::initializer_list<std::string> Pairs) {
+        std::string Stream;
+        for (const unsigned Number : {0, 3, 1, 2})
+            Stream +=
+                Picture{
+                    .Order = 2 * Number, .Type = "IBBP"[Number], .Is_Idr = !Number, .Captions = Pairs.begin()[Number]}
+                    .Bytes();
+        return Stream;
+    };
+    EXPECT_EQ(Texts(Sequence().Bytes() + Group({Padding, Direct, Direct, "Hi"})), Found);
+    EXPECT_EQ(Texts(Sequence().Bytes() + Group({Padding, Padding, Padding, Padding})), "");
+    // The order begins again with each group.
+    EXPECT_EQ(Texts(Sequence().Bytes() + Group({Padding, Padding, Padding, Direct}) +
+                    Group({"Hi", Padding, Padding, Padding})),
+        Found);
+
+    // Without pictures that are shown before others.
+    std::string Live = Sequence{.Order_Type = 2}.Bytes();
+    for (const auto& Pair : {Direct, "Hi"s})
+        Live += Picture{.Type = 'I', .Is_Idr = true, .Captions = Pair, .Order_Type = 2}.Bytes();
+    EXPECT_EQ(Texts(Live), Found);
+}
+
+TEST(File_Avc, Units_With_Lengths)
+{
+    const auto Sized = [](const std::string& Units, size_t Length_Size) {
+        std::string Result;
+        for (size_t Begin = 3; Begin < Units.size() + 3;)
+        {
+            const size_t End = std::min(Units.find("\0\0\1"s, Begin), Units.size());
+            Result += Bytes_BE(End - Begin, Length_Size) + Units.substr(Begin, End - Begin);
+            Begin = End + 3;
+        }
+        return Result;
+    };
+    const auto Sets = Sized(Sequence().Bytes(), 2);
+    const auto Set_End = Sets.find('\x68') - 2;
+    const auto Record = [&](uint8_t Profile) {
+        return "\1"s + static_cast<char>(Profile) + "\0\x1E\xFE\xE1"s + Sets.substr(0, Set_End) + "\1" +
+               Sets.substr(Set_End);
+    };
+    const auto Fields = [&](const std::string& Config, const std::string& Sample) {
+        File_Avc Parser;
+        Parser.Sync_Required = false;
+        Parser.Payload_Whole = true;
+        Parser.Is_Subparser = true;
+        static Analysis_Settings Default_Settings;
+        Parser.Stream_Tables_Attach(&Default_Settings);
+        Parser.Input_Open();
+        for (const auto& Payload : {Config, Sample, Sample})
+            Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Payload.data()), Payload.size());
+        Parser.Parse_Finish();
+        return Lines_Of(Streams_Text(Parser), {"Width", "MuxingMode", "Format_Settings_GOP"});
+    };
+    const auto Picture_Bytes = Picture{.Type = 'I', .Is_Idr = true}.Bytes();
+    const auto Sample = std::string(3, '\0') + Sized(Picture_Bytes, 3); // with an empty unit
+    EXPECT_EQ(Fields(Record(77), Sample), "Format_Settings_GOP=N=1\nWidth=720\n");
+    EXPECT_EQ(
+        Fields(Record(100), Sample), "Format_Settings_GOP=N=1\nMuxingMode=Container profile=High@3.0\nWidth=720\n");
+    EXPECT_EQ(Fields(Record(77).substr(0, 20), Sample), "");
+    EXPECT_EQ(Fields(Sequence().Bytes() + Picture_Bytes, Picture_Bytes), "Format_Settings_GOP=N=1\nWidth=720\n");
+}
