@@ -110,10 +110,16 @@ std::string Analysis_Core::Summary_Text()
             Output.append(Header_Line()).append("\n\n");
             File_Header_Append(Output, File);
         }
+        const bool Has_Dv = Has_Dv_Track(File);
         const std::string Read_Failure = General_Field(File, u"Read_Failure");
-        if (Read_Failure == "All")
+        if (Video_Field(File, u"Source_Info") == "Missing")
+            Output.append("The video of this file lies in another one, which could not be read: ")
+                .append(Video_Field(File, u"Source"));
+        else if (Read_Failure == "All")
             Output.append("This file could not be read: ").append(General_Field(File, u"CompleteName"));
-        else if (Has_Dv_Track(File))
+        else if (Has_Dv && Video_Field(File, u"FrameCount_Speed").empty())
+            Output.append("No frame of this file could be read: ").append(General_Field(File, u"CompleteName"));
+        else if (Has_Dv)
             Output.append(Line_Breaks_Fix(Closing_Stats(File)));
         else
             Output.append("This file does not appear to include a DV track.");

@@ -38,6 +38,9 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         Raw += Frame;
     const std::string Movie = Mov_File(Frames).Bytes(Mov_File::Layout::Header_Last);
 
+    std::string Shifted = Movie;
+    Shifted[Movie.rfind("stsd") - 1] ^= 1; // its size
+
     const std::string Part_Lost = "parts of this file could not be read";
     const std::string All_Lost = "This file could not be read: ";
     const std::string Frames_Lost = "frame count is maybe incoherant (reported by Kerulo: 40)";
@@ -49,7 +52,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         uint64_t End;
         std::vector<std::string> Said;
     } Cases[] = {
-        {"sound.dv", Raw, To_The_End, To_The_End, {"Frame Count: 40\n", "No identified errors"}},
+        {"sound.dv", Raw, To_The_End, To_The_End, {"Frame Count: 40\n", "No identified errors\n"}},
         {"scratch.dv", Raw, 3 * Frame_Size + 8192, 3 * Frame_Size + 8193, {"DIF incoherency: 1 frames", Part_Lost}},
         {"scratch.avi", Avi.Bytes, Avi.Frame_Offsets[7] + 20000, Avi.Frame_Offsets[7] + 30000,
             {"DIF incoherency: 1 frames", Part_Lost}},
@@ -58,6 +61,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"gone.avi", Avi.Bytes, Avi.Frame_Offsets[4], To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
         {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
+        {"shifted.mov", Shifted, To_The_End, To_The_End, {"No frame of this file could be read: "}},
         {"dead.avi", Avi.Bytes, 0, To_The_End, {All_Lost}},
     };
     const Temporary_Folder Folder;
@@ -68,7 +72,6 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         const auto Summary = Summary_Of(Name);
         for (const auto& Said : Case.Said)
             EXPECT_NE(Summary.find(Said), std::string::npos) << Case.Name << " lacks " << Said << ":\n" << Summary;
-        EXPECT_EQ(Summary.find("could not be read") == std::string::npos, Case.Name == std::string("sound.dv"));
     }
 }
 

@@ -4,6 +4,8 @@
 #include "KeruloLib/Framework/Feed_Help.h"
 #include "Support/Dv_Frames.h"
 
+#include <algorithm>
+
 /// What the analysis of a DV stream, or of a container of one, tells its host: the frame events, a line each, and the
 /// fields.
 template<class Parser_Type>
@@ -42,6 +44,41 @@ private:
 
     Analysis_Settings Settings;
 };
+
+/// Spoils one byte after the other of a container, outside its frames: each time every frame is there, or the number of
+/// frames that the container should hold shows that some are missing, or no frame is found at all.
+template<class Parser_Type>
+void Frames_Lost_Expect_Told(const std::string& File, const std::vector<std::string>& Frames, size_t Step)
+{
+    std::vector<size_t> Begins;
+    for (const auto& Frame : Frames)
+        Begins.push_back(File.find(Frame, Begins.empty() ? 0 : Begins.back()));
+    const auto Is_Within_Frame = [&](size_t Offset) {
+        const auto Next = std::ranges::upper_bound(Begins, Offset);
+        return Next != Begins.begin() && Offset < Next[-1] + Frames.front().size();
+    };
+    const auto Field = [](const std::string& Fields, const std::string& Name) {
+        const auto Begin = Fields.find("Video 0 " + Name + "=");
+        const auto Value = Begin + 9 + Name.size();
+        return Begin == std::string::npos ? "" : Fields.substr(Value, Fields.find('\n', Value) - Value);
+    };
+    for (size_t Offset = 0; Offset < File.size(); Offset++)
+    {
+        if (Is_Within_Frame(Offset) || File[Offset] == '\x55' || Offset % Step)
+            continue;
+        for (const int Change : {0x01, 0x80})
+        {
+            auto Spoiled = File;
+            Spoiled[Offset] = static_cast<char>(Spoiled[Offset] ^ Change);
+            const Dv_Analysis<Parser_Type> Found(Spoiled);
+            const auto Count = static_cast<size_t>(std::ranges::count(Found.Events, '\n'));
+            if (!Count || Count >= Frames.size())
+                continue;
+            EXPECT_NE(Field(Found.Fields, "FrameCount"), Field(Found.Fields, "FrameCount_Speed"))
+                << "byte " << Offset << " changed by " << Change << ", " << Count << " frames";
+        }
+    }
+}
 
 /// The frames of a bad transfer; number 8 was dropped.
 inline std::vector<std::string> Dv_Frames_Spoiled(size_t Count)

@@ -16,6 +16,19 @@ inline std::string Mov_Full_Atom(const std::string& Code, const std::string& Con
     return Mov_Atom(Code, Bytes_BE(Flags, 4) + Content);
 }
 
+/// The reference of a track whose media is in another file.
+inline std::string Mov_Alias(const std::string& Folder, const std::string& Name)
+{
+    std::string Record =
+        Bytes_BE(0, 4) + Bytes_BE(0, 2) + Bytes_BE(2, 2) + std::string(42, '\0') + Bytes_BE(Name.size(), 1) + Name;
+    Record.resize(150, '\0');
+    if (!Folder.empty())
+        Record += Bytes_BE(0, 2) + Bytes_BE(Folder.size(), 2) + Folder + std::string(Folder.size() % 2, '\0');
+    Record += Bytes_BE(0xFFFF, 2) + Bytes_BE(0, 2);
+    Record.replace(4, 2, Bytes_BE(Record.size(), 2));
+    return Mov_Atom("dinf", Mov_Full_Atom("dref", Bytes_BE(1, 4) + Mov_Full_Atom("alis", Record)));
+}
+
 /// A QuickTime movie of one DV track, 25 frames a second, with other data between its chunks.
 class Mov_File
 {
@@ -86,7 +99,7 @@ public:
             Mov_Atom("minf", Mov_Full_Atom("vmhd", std::string(8, '\0')) + Media_Info + Mov_Atom("stbl", Sample_Table));
         return Mov_Atom("moov",
             Mov_Full_Atom("mvhd", std::string(8, '\0') + Bytes_BE(1000, 4)) +
-                Mov_Atom("trak", Track + Mov_Atom("mdia", Media)) +
+                Mov_Atom("trak", Track + Track_Atoms + Mov_Atom("mdia", Media)) +
                 (Is_Whole ? "" : Mov_Atom("mvex", Mov_Full_Atom("trex", Bytes_BE(1, 4) + std::string(16, '\0')))) +
                 Movie_Atoms);
     }
@@ -125,6 +138,7 @@ public:
     std::string Vendor = "adsp";
     std::string Entry_Atoms;
     std::string Media_Info;
+    std::string Track_Atoms;
     std::string Movie_Atoms;
     std::string Between = std::string(1000, '\x1F');
 

@@ -16,6 +16,15 @@ struct Nested_Source
 thread_local std::vector<Nested_Source> Nested_Sources;
 constexpr size_t Nested_Limit = 16;
 
+/// What was found in a file that others refer to. Movies may name it many times, and one another.
+struct Nested_Result
+{
+    UInt128 Identity;
+    bool Has_Frames; ///< every frame was analysed, and the host was told of it
+    Stream_Tables Streams;
+};
+thread_local std::vector<Nested_Result> Nested_Results;
+
 struct Old_Name
 {
     std::u16string_view Old;
@@ -101,12 +110,33 @@ size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
         if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) == Nested_Sources.end())
         {
             Nested_Sources.push_back({Identity, Runner});
-            Analysed = File_Analyse(Name);
+            Analysed = Nested_Sources.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
             Nested_Sources.pop_back();
+            if (Nested_Sources.empty())
+                Nested_Results.clear();
         }
     }
     Settings.Progress_Set(1);
     return Analysed ? Field_Count(Stream_Kind::General) : 0;
+}
+
+/// An analysis within another one, which may have met the file before.
+bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& Identity)
+{
+    const bool Has_Frames = Settings.DvDif_Analysis_Read();
+    const auto Known = std::ranges::find_if(Nested_Results,
+        [&](const auto& Result) { return Result.Identity == Identity && Result.Has_Frames == Has_Frames; });
+    if (Known != Nested_Results.end())
+    {
+        const Section_Lock_Scope Scope(Instance_Lock);
+        Streams = Known->Streams;
+        return true;
+    }
+    if (!File_Analyse(Name))
+        return false;
+    const Section_Lock_Scope Scope(Instance_Lock);
+    Nested_Results.push_back({Identity, Has_Frames, Streams});
+    return true;
 }
 
 /// Whoever stops the first source of this thread stops those within it.

@@ -150,6 +150,8 @@ void File__Analyze::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos
     {
         const auto Name = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Name);
         Stream_Field_Set_Named(Field.Kind, Pos, Name, Value, Field_Write::Replace);
+        Stream_Field_Flags_Set(
+            Field.Kind, Pos, Name, Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Flags));
     }
     else if (!Value.empty() || !Stream_Field_Get(Pos, Field).empty())
         Stream_Field_Set(Pos, Field, Value, Field_Write::Replace);

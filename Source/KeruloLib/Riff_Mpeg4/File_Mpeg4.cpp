@@ -165,6 +165,8 @@ void File_Mpeg4::Span_Header_Read()
     constexpr Element_Code Beginnings[] = {"free", "pnot", "skip", "wide"}; // older than the file type
     if (std::ranges::count(Beginnings, Code, &Element_Code::Value))
         Format_Accept(u"QuickTime");
+    if (Is_Top)
+        Headers_Count(Code, Length);
     Span_Code_Set(Code);
     Span_Length_Set(Length);
 }

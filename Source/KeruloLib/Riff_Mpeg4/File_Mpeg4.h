@@ -45,6 +45,7 @@ private:
         Mpeg4_Sample_Table Samples;
         Text_String File_Name; ///< of the file that holds the media; empty for this one
         bool File_Is_Reachable = true;
+        uint64_t Edit_Delay = 0;                ///< in milliseconds
         std::optional<uint32_t> TimeCode_Track; ///< the track that it refers to for its timecode
         bool TimeCode_Visual = false;
     };
@@ -122,6 +123,7 @@ private:
     uint64_t Pcm_Size_Correct(uint64_t Size) const;
     void Time_To_Sample_Read();
     void Media_Duration_Set(const Value_Runs& Durations);
+    void Frame_Count_Raise(uint64_t Count);
     void Sample_Durations_Describe(const Value_Runs& Durations);
 
     uint64_t Table_Entries_Read = 0; ///< of all tables together
@@ -140,6 +142,8 @@ private:
     void Fragment_Track_Read();
     void Fragment_Run_Read();
     void Fragments_Describe();
+    void Headers_Count(uint64_t Code, uint64_t Length);
+    uint64_t Media_Unlisted() const;
 
     struct Sample_Defaults
     {
@@ -151,7 +155,10 @@ private:
     bool Samples_Mapped = false;
     bool Header_Met = false;
     bool Media_Met = false;
-    bool Movie_Sought = false;      ///< the movie header wasn't found where it should be
+    bool Movie_Sought = false; ///< the movie header wasn't found where it should be
+    bool Fragments_Read = false;
+    uint64_t Headers_Size = 0;      ///< of all that is no media data, at the top of the file ...
+    uint64_t Headers_End = 0;       ///< ... up to there
     bool Fragments_Awaited = false; ///< the movie goes on in fragments, and the end of the file wasn't reached yet
     std::map<uint32_t, Sample_Defaults> Track_Defaults;
     uint64_t Fragment_Offset = 0;
@@ -234,13 +241,15 @@ private:
 
     void Track_Merge(const Track_Record& Track);
     void Stream_Merge(File__Analyze* Parser, const Stream_Place& Place);
+    void Delays_To_Video_Correct();
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
+    static Text_String Muxed_Text(size_t Video_Pos);
     size_t Muxed_Stream_Create(Stream_Kind Kind);
     void Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos);
     void Encoder_Vendor_Set();
     void Bit_Rate_Tidy();
     void Commercial_Name_Set();
 
-    uint64_t Referenced_Size = 0; ///< of the other files that hold media
+    std::map<Text_String, uint64_t> Referenced_Sizes; ///< of the other files that hold media
 };

@@ -6,10 +6,11 @@ namespace
 {
 constexpr auto Replace = Field_Write::Replace;
 
-Text_String Muxed_Text(size_t Video_Pos)
+}
+
+Text_String File_Mpeg4::Muxed_Text(size_t Video_Pos)
 {
     return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
-}
 }
 
 void File_Mpeg4::Streams_Conclude()
@@ -23,6 +24,7 @@ void File_Mpeg4::Streams_Conclude()
         if (!Track.File_Name.empty())
             Track_File_Merge(Track);
     }
+    Delays_To_Video_Correct();
     Tracks.clear();
 
     if (Media_Met && !Header_Met)
@@ -32,8 +34,13 @@ void File_Mpeg4::Streams_Conclude()
         Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
     }
     Encoder_Vendor_Set();
-    if (Referenced_Size)
-        Stream_Field_Set(General_FileSize, Input_Size + Referenced_Size, Replace);
+    if (!Referenced_Sizes.empty())
+    {
+        auto Size = Input_Size;
+        for (const auto& [Name, Referenced_Size] : Referenced_Sizes)
+            Size += Referenced_Size;
+        Stream_Field_Set(General_FileSize, Size, Replace);
+    }
     if (!Stream_Count_Query(Stream_Kind::Video) && !Stream_Count_Query(Stream_Kind::Image) &&
         Stream_Count_Query(Stream_Kind::Audio))
         Stream_Field_Set(General_InternetMediaType, u"audio/mp4", Replace);
@@ -78,6 +85,35 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
         // Those of its one sample.
         Stream_Field_Erase(Pos, Menu_Duration);
         Stream_Field_Erase_Named(Stream_Kind::Menu, Pos, u"StreamSize");
+    }
+}
+
+/// Where the delay of the video is a timecode, tracks that are delayed by their edit list are compared with that of the
+/// video.
+void File_Mpeg4::Delays_To_Video_Correct()
+{
+    const auto Video = std::ranges::find_if(Tracks,
+        [](const auto& Track) { return Track.second.Stream.Kind == Stream_Kind::Video && !Track.second.Stream.Pos; });
+    if (Video == Tracks.end())
+        return;
+    const auto Video_Edit = Video->second.Edit_Delay;
+    const auto Is_Edit = [this](const Track_Record& Track) {
+        const auto [Kind, Pos] = Track.Stream;
+        return Stream_Field_Get_Named(Kind, Pos, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
+    };
+    if (Stream_Field_Get(0, Video_Delay).empty() || Is_Edit(Video->second))
+        return;
+    for (const auto& [Id, Track] : Tracks)
+    {
+        const auto [Kind, Pos] = Track.Stream;
+        if ((Kind != Stream_Kind::Audio && Kind != Stream_Kind::Text) || !Is_Edit(Track))
+            continue;
+        const auto Difference = static_cast<int64_t>(Track.Edit_Delay - Video_Edit);
+        for (const auto Name : {u"Video_Delay", u"Video0_Delay"})
+            if (Difference)
+                Stream_Field_Set_Named(Kind, Pos, Name, Difference, Replace);
+            else
+                Stream_Field_Erase_Named(Kind, Pos, Name);
     }
 }
 

@@ -98,6 +98,7 @@ bool File_Mpeg4::Saved_Position_Wanted()
 {
     if (std::exchange(Fragments_Awaited, false))
         Fragments_Describe();
+    Fragments_Read = true;
     bool Is_Wanted = !Samples_Mapped && std::ranges::any_of(Tracks, [](const auto& Track) {
         return Track.second.Parser && Track.second.File_Name.empty();
     });
@@ -187,8 +188,9 @@ void File_Mpeg4::Track_Extends_Read()
 
 void File_Mpeg4::Fragment_Start()
 {
-    if (!Fragments_Awaited)
-        Span_Skip(); // the second time
+    if (Fragments_Read)
+        return Span_Skip();   // the second time
+    Fragments_Awaited = true; // also where the movie header doesn't announce them
     Fragment_Offset = Fragment_Data_End = Span_Position() - Span_Header_Size;
 }
 
@@ -255,11 +257,45 @@ void File_Mpeg4::Fragment_Run_Read()
     Fragment_Data_End = Offset + Size;
 }
 
+/// The size of the atoms that have another purpose than to hold samples, and of the headers of the others.
+void File_Mpeg4::Headers_Count(uint64_t Code, uint64_t Length)
+{
+    constexpr Element_Code Known[] = {"emsg", "free", "ftyp", "meta", "mfra", "moof", "moov", "pdin", "pnot", "prft",
+        "sidx", "skip", "ssix", "styp", "udta", "uuid", "wide"};
+    const auto Begin = Span_Position() - Span_Offset;
+    if (Begin < Headers_End || Length > Input_Size - std::min(Input_Size, Begin))
+        return;
+    if (std::ranges::count(Known, Code, &Element_Code::Value))
+        Headers_Size += Length;
+    else if (Code == Element_Code("mdat").Value)
+        Headers_Size += Span_Offset;
+    Headers_End = Begin + Length;
+}
+
+/// Bytes of the file that no track knows. In a movie that was written fragment by fragment they are those of fragments
+/// whose header is damaged.
+uint64_t File_Mpeg4::Media_Unlisted() const
+{
+    auto Unlisted = Input_Size - std::min(Input_Size, Headers_Size);
+    for (const auto& [Id, Track] : Tracks)
+        Unlisted -= std::min(Unlisted, Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes).Total);
+    return Unlisted;
+}
+
 /// The header of a fragmented movie knows neither how long it is nor how large.
 void File_Mpeg4::Fragments_Describe()
 {
+    constexpr uint32_t Dv_Frame_Smallest = 120000;
+    const auto Unlisted = Media_Unlisted();
     for (const auto& [Id, Track] : Tracks)
     {
+        if (dynamic_cast<const File_DvDif*>(Track.Parser.get()))
+        {
+            const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
+            Kind_Current = Track.Stream.Kind;
+            Pos_Current = Track.Stream.Pos;
+            Frame_Count_Raise(Sizes.Count + Unlisted / std::max(Sizes.Largest, Dv_Frame_Smallest));
+        }
         if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)
             continue;
         Kind_Current = Track.Stream.Kind;

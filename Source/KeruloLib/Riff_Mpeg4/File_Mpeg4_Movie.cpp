@@ -218,7 +218,10 @@ void File_Mpeg4::Edit_List_Read()
         if (!Is_Empty)
             return;
         if (Movie_TimeScale && Duration <= UINT64_MAX / 1000)
-            Field_Set(u"Delay", Duration * 1000 / Movie_TimeScale);
+        {
+            Track_Current().Edit_Delay = Duration * 1000 / Movie_TimeScale;
+            Field_Set(u"Delay", Track_Current().Edit_Delay);
+        }
     }
 }
 

@@ -85,8 +85,11 @@ void File_Mpeg4::Sample_Sizes_Read()
     else
         for (; Count; Count--)
             Mpeg4_Sample_Table::Value_Add(Sizes, 1, Buffer_Read_Int32BE());
-    if (Span_Is_Healthy())
-        Sample_Sizes_Describe(Sizes);
+    if (!Span_Is_Healthy())
+        return;
+    Sample_Sizes_Describe(Sizes);
+    if (Kind_Current == Stream_Kind::Video)
+        Frame_Count_Raise(Mpeg4_Sample_Table::Range_Of(Sizes).Count);
 }
 
 /// What the sizes of all samples tell of the current stream.
@@ -150,13 +153,20 @@ void File_Mpeg4::Media_Duration_Set(const Value_Runs& Durations)
         Field_Set(Generic_Field::Duration, Media_Duration_Ms, Field_Write::Replace);
 }
 
+/// Several tables tell how many frames there should be; the one that tells less has lost some.
+void File_Mpeg4::Frame_Count_Raise(uint64_t Count)
+{
+    if (Count > Stream_Field_Get(Video_FrameCount).UInt64_Parse())
+        Stream_Field_Set(Video_FrameCount, Count, Field_Write::Replace);
+}
+
 /// What the durations of all samples tell of the current Video stream.
 void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto TimeScale = static_cast<float>(Media_TimeScale);
     const auto Count = Mpeg4_Sample_Table::Range_Of(Durations).Count;
-    Stream_Field_Set(Video_FrameCount, Count, Replace);
+    Frame_Count_Raise(Count);
     if (!Media_TimeScale)
         return;
 

@@ -21,6 +21,7 @@ struct Riff_Stream_Record
     uint32_t Avg_Bytes_Per_Sec = 0;
     float Frame_Rate = 0;
     uint64_t Duration = 0; ///< in milliseconds
+    uint64_t Length = 0;   ///< in frames, or in samples
     int Width = 0;
     int Height = 0;
 
@@ -31,7 +32,8 @@ struct Riff_Stream_Record
     uint64_t Index_Size = 0;
     uint64_t Index_First = UINT64_MAX; ///< lowest offset, and another one further on, to see how streams interleave
     uint64_t Index_Later = UINT64_MAX;
-    uint64_t Preload_Size = 0; ///< bytes that stand before the first chunk of stream 0
+    uint64_t Super_Index_Length = 0; ///< of all that the standard indexes list, as the super index says
+    uint64_t Preload_Size = 0;       ///< bytes that stand before the first chunk of stream 0
 };
 
 /// The formats made of RIFF chunks and their relatives: AVI with its OpenDML extension, WAVE, RF64 and Wave64, AIFF,
@@ -209,6 +211,7 @@ private:
     bool Is_Cut_Short() const;
     void Duration_Conclude(const Riff_Stream_Record& Stream);
     uint64_t Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const;
+    void Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed);
     void Interleave_Conclude(const Riff_Stream_Record& Stream);
     void Commercial_Name_Conclude();
 };

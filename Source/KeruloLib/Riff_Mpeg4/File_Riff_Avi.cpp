@@ -94,6 +94,7 @@ void File_Riff::Stream_Header_Read()
     Stream.Stream_Type = Stream_Type;
     Stream.Rate = Rate;
     Stream.Start = Start;
+    Stream.Length = Length;
     if (Scale && Rate)
     {
         Stream.Frame_Rate = static_cast<float>(Rate) / static_cast<float>(Scale);

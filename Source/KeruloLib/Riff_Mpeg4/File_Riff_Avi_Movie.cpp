@@ -291,6 +291,7 @@ void File_Riff::Indx_Super_Read(uint32_t Entries)
     for (; Entries && Span_Left() >= 16 && Super_Index_Positions.size() < Super_Index_Maximum; Entries--)
     {
         Super_Index_Positions.insert(Buffer_Read_Int64LE());
-        Buffer_Skip_Bytes(8);
+        Buffer_Skip_Bytes(4); // size
+        Stream_Current().Super_Index_Length += Buffer_Read_Int32LE();
     }
 }

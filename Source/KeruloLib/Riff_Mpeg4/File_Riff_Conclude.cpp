@@ -1,5 +1,8 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+#include <algorithm>
+#include <functional>
 
 void File_Riff::Streams_Conclude()
 {
@@ -14,7 +17,7 @@ void File_Riff::Streams_Conclude()
     {
         if (Stream.Kind == Stream_Kind::None)
             continue;
-        const bool Is_Indexed = Stream.Index_Count;
+        const auto Listed = Stream.Index_Count;
         if (Stream.Index_Count < Stream.Packet_Count)
         {
             // The capture was interrupted, or the file was cut short.
@@ -28,10 +31,12 @@ void File_Riff::Streams_Conclude()
             Parser_Conclude(Stream);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
-        if (Stream.Index_Count && ((Is_Indexed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
+        if (Stream.Index_Count && ((Listed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
             Duration_Conclude(Stream);
         if (Stream.Parser && Stream.Kind == Stream_Kind::Video)
             Muxed_Streams_Conclude(Stream);
+        if (Stream.Kind == Stream_Kind::Video)
+            Frame_Count_Conclude(Stream, Listed);
         if (Stream.Index_Count && Stream.Kind == Stream_Kind::Audio)
             Interleave_Conclude(Stream);
     }
@@ -194,6 +199,24 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
     const double Duration = Sampling_Rate > 0 ? Estimate * 1000.0 / Sampling_Rate : 0;
     const double Video_Length = Avih_Frame_Rate ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : 0;
     return Duration > 0.1 * Video_Length && Duration < 1.1 * Video_Length ? 0 : Estimate;
+}
+
+/// Where every frame was looked at, the number of them that the file should hold shows whether some are missing.
+/// Several places tell it, and one of them alone may be damaged, old, or that of the first part of the file.
+void File_Riff::Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed)
+{
+    const auto Found = Stream_Field_Get_Named(Stream.Kind, Stream.Pos, u"FrameCount_Speed").UInt64_Parse();
+    if (!Found)
+        return;
+    // An index that was lost with its frames confirms nothing.
+    if (Listed <= Found)
+        Listed = 0;
+    std::array Promised = {Stream.Length, uint64_t{Avih_Total_Frames}, uint64_t{Dmlh_Total_Frames}, Listed,
+        Stream.Super_Index_Length, Found};
+    std::ranges::sort(Promised, std::greater());
+    const auto Confirmed = std::ranges::adjacent_find(Promised);
+    const auto Frames = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();
+    Stream_Field_Set(Stream.Pos, Video_FrameCount, std::max(Frames, Found), Field_Write::Replace);
 }
 
 /// How much video there is to a chunk of audio, and how much audio comes before the video.

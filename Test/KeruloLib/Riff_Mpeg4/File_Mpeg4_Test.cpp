@@ -307,6 +307,15 @@ TEST(File_Mpeg4, Metadata)
     }
 }
 
+TEST(File_Mpeg4, Lost_Frames_Are_Told)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    Mov_File Movie(Frames);
+    Movie.Between.clear();
+    for (const auto Order : Layouts)
+        Frames_Lost_Expect_Told<File_Mpeg4>(Movie.Bytes(Order), Frames, 41);
+}
+
 TEST(File_Mpeg4, Brand_Without_A_Row)
 {
     File_Mpeg4 Parser;
@@ -365,20 +374,19 @@ TEST(File_Mpeg4, Hostile_Atoms_End)
     EXPECT_TRUE(Overlapping.Parser.Is_Finished());
 }
 
-namespace
+/// Sound that starts a second after the picture, which starts at a timecode of an hour.
+TEST(File_Mpeg4, Delays_Of_One_Kind_Are_Compared)
 {
-/// The reference of a track whose media is in another file.
-std::string Alias_Make(const std::string& Folder, const std::string& Name)
-{
-    std::string Record =
-        Bytes_BE(0, 4) + Bytes_BE(0, 2) + Bytes_BE(2, 2) + std::string(42, '\0') + Bytes_BE(Name.size(), 1) + Name;
-    Record.resize(150, '\0');
-    if (!Folder.empty())
-        Record += Bytes_BE(0, 2) + Bytes_BE(Folder.size(), 2) + Folder + std::string(Folder.size() % 2, '\0');
-    Record += Bytes_BE(0xFFFF, 2) + Bytes_BE(0, 2);
-    Record.replace(4, 2, Bytes_BE(Record.size(), 2));
-    return Mov_Atom("dinf", Mov_Full_Atom("dref", Bytes_BE(1, 4) + Mov_Full_Atom("alis", Record)));
-}
+    Kerulo_Internal Analysis;
+    const auto File = Media_Make("-i '" + Media_Dv_Make().native() +
+                                     "' -itsoffset 1 -f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -c:a pcm_s16le "
+                                     "-timecode 01:00:00:00",
+        "mov");
+    Analysis.Analysis_Start(Platform::Name_From_Native(File.native()));
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Delay"), u"3600000");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Delay"), u"1000");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay"), u"1000");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay/String"), u"1s 0ms");
 }
 
 TEST(File_Mpeg4, Media_In_Other_Files)
@@ -387,7 +395,7 @@ TEST(File_Mpeg4, Media_In_Other_Files)
     const Temporary_Folder Folder;
     const auto Stream = Dv_Frames_Join(Frames);
     Mov_File Movie(Frames);
-    Movie.Media_Info = Alias_Make("", "Self.mov");
+    Movie.Media_Info = Mov_Alias("", "Self.mov");
     const auto Back = Movie.Bytes(Layout::Header_First);
     Folder.File_Make("Other.mov", Back);
     Folder.File_Make("Tape/Clip.dv", Stream);
@@ -406,7 +414,7 @@ TEST(File_Mpeg4, Media_In_Other_Files)
     };
     for (const auto& Case : Cases)
     {
-        Movie.Media_Info = Alias_Make(Case.Folder, Case.Name);
+        Movie.Media_Info = Mov_Alias(Case.Folder, Case.Name);
         const auto Bytes = Movie.Bytes(Layout::Header_First);
         Kerulo_Internal Analysis;
         ASSERT_NE(Analysis.Analysis_Start(Folder.File_Make("Self.mov", Bytes)), 0U);
@@ -418,4 +426,38 @@ TEST(File_Mpeg4, Media_In_Other_Files)
         const auto Size = Bytes.size() + Case.Size;
         EXPECT_EQ(Field(Stream_Kind::General, u"FileSize"), std::to_string(Size)) << Case.Source;
     }
+}
+
+/// It describes neither the picture, which is here, nor adds the sound of that file.
+TEST(File_Mpeg4, Timecode_In_Another_File)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    const Temporary_Folder Folder;
+    Folder.File_Make("tape.dv", Dv_Frames_Join(Frames));
+    Mov_File Movie(Frames);
+    const auto Described = [&] {
+        Kerulo_Internal Analysis;
+        Analysis.Analysis_Start(Folder.File_Make("movie.mov", Movie.Bytes(Mov_File::Layout::Header_First)));
+        std::string Result;
+        for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio})
+            Result += std::to_string(Analysis.Field_Count(Kind)) + " ";
+        for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Menu})
+            Result += Analysis.Field_By_Name(Kind, 0, u"Source").Utf8_Encode() + ";";
+        return Result;
+    };
+    const auto Alone = Described();
+    // The video refers to track 2 for its timecode.
+    Movie.Track_Atoms = Mov_Atom("tref", Mov_Atom("tmcd", Bytes_BE(2, 4)));
+    Movie.Movie_Atoms = Mov_Atom("trak",
+        Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(2, 4) + std::string(68, '\0')) +
+            Mov_Atom("mdia",
+                Mov_Full_Atom("hdlr", "mhlrtmcd" + std::string(12, '\0')) +
+                    Mov_Atom("minf",
+                        Mov_Atom("gmhd", Mov_Atom("tmcd", "")) + Mov_Alias("", "tape.dv") +
+                            Mov_Atom("stbl",
+                                Mov_Full_Atom("stsd",
+                                    Bytes_BE(1, 4) + Mov_Atom("tmcd", std::string(16, '\0') + Bytes_BE(25, 4) +
+                                                                          Bytes_BE(1, 4) + Bytes_BE(0x1900, 2)))))));
+    EXPECT_EQ(Alone, "1 1 ;;");
+    EXPECT_EQ(Described(), "1 1 ;tape.dv;");
 }

@@ -112,6 +112,13 @@ TEST(File_Riff_Dv_Damaged, Chunk_Header_Lost)
         EXPECT_EQ(Dv_Analysis<File_Riff>(File.Bytes, Way).Events, Raw.Events) << "pieces of " << Way.Piece;
 }
 
+TEST(File_Riff_Dv_Damaged, Lost_Frames_Are_Told)
+{
+    const auto Frames = Dv_Frames_Spoiled(6);
+    for (const size_t Segments : {1, 3})
+        Frames_Lost_Expect_Told<File_Riff>(Avi_File(Frames, {.Segments = Segments}).Bytes, Frames, 41);
+}
+
 /// What capture programs and accidents put between the frames, and leave out.
 TEST(File_Riff_Dv_Damaged, Movie_Data)
 {

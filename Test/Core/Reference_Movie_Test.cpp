@@ -1,0 +1,75 @@
+#include "Support/Dv_Analysis.h"
+#include "Support/File_Reports.h"
+#include "Support/Mov_File.h"
+#include "Support/Temporary_Folder.h"
+
+// Movies whose media lies in other files, as editing programs write them.
+
+namespace
+{
+/// A movie whose tracks all name one file.
+std::string Reference_Make(const std::vector<std::string>& Frames, const std::string& Name, size_t Tracks)
+{
+    Mov_File Movie(Frames);
+    Movie.Media_Info = Mov_Alias("", Name);
+    const auto Header = Movie.Movie({0});
+    const auto Track = Header.find("trak") - 4;
+    for (size_t More = 1; More < Tracks; More++)
+        Movie.Movie_Atoms += Header.substr(Track, Header.size() - Track);
+    return Movie.Bytes(Mov_File::Layout::Header_First);
+}
+
+class Reference_Movie : public testing::Test
+{
+protected:
+    void Open(const std::string& Name)
+    {
+        Core.Verbosity = 1;
+        Core.Session_Start();
+        Core.List().Names_Add(Folder.Path(Name));
+    }
+    std::string General(const char16_t* Field)
+    {
+        return Core.List().Field_By_Name(0, Stream_Kind::General, 0, Field).Utf8_Encode();
+    }
+
+    const Temporary_Folder Folder;
+    const std::vector<std::string> Frames = Dv_Frames_Spoiled(8);
+    Analysis_Core Core;
+};
+
+TEST_F(Reference_Movie, Has_The_Frames_Of_The_Other_File)
+{
+    const auto Stream = Dv_Frames_Join(Frames);
+    const auto Movie = Reference_Make(Frames, "tape.dv", 3);
+    Folder.File_Make("tape.dv", Stream);
+    Folder.File_Make("movie.mov", Movie);
+    Open("tape.dv");
+    const auto Summary = Core.Summary_Text();
+    const auto Rows = Core.ByFrame_Text();
+    EXPECT_NE(Summary.find("video error concealment: 1 frames"), std::string::npos) << Summary;
+    Open("movie.mov");
+    EXPECT_EQ(Core.Summary_Text(), Summary);
+    EXPECT_EQ(Core.ByFrame_Text(), Rows);
+    EXPECT_EQ(General(u"FileSize"), std::to_string(Movie.size() + Stream.size()));
+
+    Folder.File_Make("tape.dv", std::string_view(Stream).substr(0, Stream.size() / 2));
+    Open("movie.mov");
+    EXPECT_NE(Core.Summary_Text().find("(reported by Kerulo: 8)"), std::string::npos) << Core.Summary_Text();
+
+    std::filesystem::remove(Folder.Root / "tape.dv");
+    Open("movie.mov");
+    EXPECT_NE(Core.Summary_Text().find("lies in another one, which could not be read: tape.dv"), std::string::npos);
+}
+
+/// Analysed for each track that names it, the last one would be opened half a million times.
+TEST_F(Reference_Movie, Of_Reference_Movies)
+{
+    for (int Movie = 0; Movie < 12; Movie++)
+        Folder.File_Make("movie" + std::to_string(Movie) + ".mov",
+            Reference_Make(Frames, "movie" + std::to_string(Movie + 1) + ".mov", 3));
+    Folder.File_Make("movie12.mov", Mov_File(Frames).Bytes(Mov_File::Layout::Header_First));
+    Open("movie0.mov");
+    EXPECT_NE(Core.Summary_Text().find("Frame Count: 8\n"), std::string::npos) << Core.Summary_Text();
+}
+}
