@@ -1,17 +1,23 @@
 #include "KeruloLib/Driver/Parser_Registry.h"
 
 #include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Audio/File_Adif.h"
+#include "KeruloLib/Audio/File_Adts.h"
 #include "KeruloLib/Audio/File_Als.h"
+#include "KeruloLib/Audio/File_Amr.h"
 #include "KeruloLib/Audio/File_Ape.h"
 #include "KeruloLib/Audio/File_Au.h"
 #include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Flac.h"
 #include "KeruloLib/Audio/File_La.h"
 #include "KeruloLib/Audio/File_Mpc.h"
+#include "KeruloLib/Audio/File_Mpeg4_AudioSpecificConfig.h"
+#include "KeruloLib/Audio/File_Mpega.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Audio/File_Tak.h"
 #include "KeruloLib/Audio/File_Tracker_Modules.h"
 #include "KeruloLib/Audio/File_Tta.h"
+#include "KeruloLib/Audio/File_TwinVQ.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Container/File_Flv.h"
 #include "KeruloLib/Container/File_Ogg.h"
@@ -50,14 +56,18 @@ std::unique_ptr<File__Analyze> Make()
 
 // The second column decides which format a file is that several parsers would accept. The rows stand in any order.
 constexpr Parser_Row Rows_Listed[] = {
+    {u"Mpeg4_AudioSpecificConfig", 0, Make<File_Mpeg4_AudioSpecificConfig>},
     {u"Pcm", 0, Make<File_Pcm>},
     {u"Id3", 0, Make<File_Id3>},
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Riff", 16, Make<File_Riff>},
     {u"Ac3", 31, Make<File_Ac3>},
+    {u"", 32, Make<File_Adif>},
+    {u"Aac", 33, Make<File_Adts>},
     {u"Als", 34, Make<File_Als>},
     {u"Mpegv", 28, Make<File_Mpegv>},
+    {u"Amr", 35, Make<File_Amr>},
     {u"Amv", 36, Make<File_Rejecting>},
     {u"Ape", 37, Make<File_Ape>},
     {u"Au", 38, Make<File_Au>},
@@ -69,9 +79,11 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Mod", 44, Make<File_Module>},
     {u"Mpc", 45, Make<File_Mpc>},
     {u"MpcSv8", 46, Make<File_MpcSv8>},
+    {u"Mpega", 47, Make<File_Mpega>},
     {u"Tak", 48, Make<File_Tak>},
     {u"S3m", 49, Make<File_ScreamTracker3>},
     {u"Tta", 50, Make<File_Tta>},
+    {u"TwinVQ", 51, Make<File_TwinVQ>},
     {u"Wvpk", 52, Make<File_Wvpk>},
     {u"Xm", 53, Make<File_ExtendedModule>},
     {u"N19", 54, Make<File_N19>},

@@ -106,6 +106,7 @@ private:
     uint32_t Media_Duration_Ms = 0;
     float Track_DisplayAspectRatio = 0; ///< 0: not known
     float Track_Rotation = 0;           ///< in degrees
+    bool Is_3gpp = false;               ///< by the brands of the file
     uint32_t Encoder_Vendor = 0;        ///< several vendors are none
     Text_String Encoder_Version;
 

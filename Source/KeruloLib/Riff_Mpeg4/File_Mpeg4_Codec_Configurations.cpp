@@ -25,6 +25,7 @@ void File_Mpeg4::Descriptors_Parse()
     File_Mpeg4_Descriptors Parser;
     Parser.Kind_Target = Kind_Current;
     Parser.Es_Parser_Kept = true;
+    Parser.Is_3gpp = Is_3gpp;
     Subparser_Open(&Parser, Media_Size());
     Subparser_Feed_Rest(&Parser);
     Parser.Parse_Finish();

@@ -1,5 +1,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
 
+#include "KeruloLib/Audio/File_Mpeg4_AudioSpecificConfig.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -30,7 +31,7 @@ constexpr Object_Type_Row Object_Types[] = {
     {0x08, Stream_Kind::Text, u"Streaming Text", {}},
     {0x20, Video, u"MPEG-4 Visual", u"MPEG-4V", u"Mpeg4v"},
     {0x21, Video, u"AVC", u"H264", u"Avc"},
-    {0x40, Audio, u"AAC", u"AAC", u"Adts"},
+    {0x40, Audio, u"AAC", u"AAC", u"Aac"},
     {0x60, Video, u"MPEG Video", u"MPEG-2V", u"Mpegv", u"Simple", u"Version 2"},
     {0x61, Video, u"MPEG Video", u"MPEG-2V", u"Mpegv", u"Main", u"Version 2"},
     {0x62, Video, u"MPEG Video", u"MPEG-2V", u"Mpegv", u"SNR", u"Version 2"},
@@ -212,10 +213,12 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
         const auto Bytes = Buffer_Read_Span(Span_Left());
         Specific_Info.emplace(Bytes.begin(), Bytes.end());
         Span_Offset = 0;
-        Es_Parser_Make(u"Mpeg4_AudioSpecificConfig");
+        Audio_Config_Parser_Make();
     }
-    else if (!Object_Type && !Es_Parser)
-        Es_Parser_Make(Kind_Target == Video ? u"Mpeg4v" : Kind_Target == Audio ? u"Mpeg4_AudioSpecificConfig" : u"");
+    else if (!Object_Type && !Es_Parser && Kind_Target == Audio)
+        Audio_Config_Parser_Make();
+    else if (!Object_Type && !Es_Parser && Kind_Target == Video)
+        Es_Parser_Make(u"Mpeg4v");
     if (!Es_Parser)
         return;
 
@@ -289,4 +292,12 @@ void File_Mpeg4_Descriptors::Es_Parser_Make(std::u16string_view Name)
     Es_Parser->Payload_Whole = true;
     Es_Parser->Sync_Required = false;
     Subparser_Open(Es_Parser.get(), Input_Size);
+}
+
+void File_Mpeg4_Descriptors::Audio_Config_Parser_Make()
+{
+    auto Parser = std::make_unique<File_Mpeg4_AudioSpecificConfig>();
+    Parser->Extensions_Assumed = !Is_3gpp;
+    Subparser_Open(Parser.get(), Input_Size);
+    Es_Parser = std::move(Parser);
 }

@@ -39,6 +39,7 @@ public:
     ~File_Mpeg4_Descriptors() override;
 
     Stream_Kind Kind_Target = Stream_Kind::None; ///< of the stream that is described
+    bool Is_3gpp = false;                        ///< the file's brands say so
     bool Es_Parser_Kept = false; ///< the parser is wanted for the stream, not only to read its configuration
 
     uint16_t Es_Identifier = 0;
@@ -60,6 +61,7 @@ private:
 
     void Field_Set(Generic_Field Field, const Field_Value& Value);
     void Es_Parser_Make(std::u16string_view Name);
+    void Audio_Config_Parser_Make();
 
     uint8_t Object_Type = 0; ///< of the last decoder configuration
 };

@@ -25,6 +25,7 @@ void File_Mpeg4::File_Type_Read()
         return;
 
     Format_Accept(u"MPEG-4");
+    Is_3gpp = std::ranges::any_of(Brands, [](uint32_t Brand) { return Brand >> 8 == 0x336770; }); // "3gp"
     if (std::ranges::count(Brands, Element_Code("caqv").Value))
         Stream_Field_Set(General_Encoded_Application, u"Casio Digital Camera");
     const auto Brand = Text_String::FourCC_Make(Brands[0]);

@@ -1,5 +1,6 @@
 #include "KeruloLib/Audio/Adpcm.h"
 #include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Audio/File_Amr.h"
 #include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Dv/File_DvDif.h"
@@ -169,6 +170,8 @@ void File_Mpeg4::Sample_Entry_Audio()
         File_Pcm::Stream_Describe(*this, Hint, Pos_Current);
     else if (Format == u"ADPCM")
         Adpcm_Describe(*this, Hint, Pos_Current);
+    else if (Format == u"AMR")
+        File_Amr::Stream_Describe(*this, Hint, Pos_Current);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
     else if (Format == u"AC-3" || Format == u"E-AC-3")

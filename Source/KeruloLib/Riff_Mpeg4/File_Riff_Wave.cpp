@@ -54,7 +54,7 @@ void File_Riff::Stream_Format_Audio()
 void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos)
 {
     static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
-        {u"AAC", u"Adts"},
+        {u"AAC", u"Aac"},
         {u"AC-3", u"Ac3"},
         {u"A7FB87AF-2D02-42FB-A4D4-05CD93843BDD", u"Ac3"}, // E-AC-3 has no format tag
         {u"DTS", u"Dts"},
@@ -87,7 +87,11 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     if (Format == u"MPEG Audio")
         return;
     if (Codec == u"AAC" || Codec == u"FF")
-        Payload_Describe(u"Mpeg4_AudioSpecificConfig", Stream_Kind::Audio, Pos);
+    {
+        // The configuration may hold another such header, that one a configuration, and so on.
+        if (!Is_Embedded)
+            Payload_Describe(u"Mpeg4_AudioSpecificConfig", Stream_Kind::Audio, Pos);
+    }
     else if (Codec == u"566F")
         Audio_Vorbis_Headers_Read(Pos);
     else if (Codec == u"6750")

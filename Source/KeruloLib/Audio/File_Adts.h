@@ -1,0 +1,30 @@
+#pragma once
+
+#include "KeruloLib/Audio/File__Audio_Frames.h"
+
+/// AAC in frames with ADTS headers (ISO/IEC 13818-7).
+class File_Adts : public File__Audio_Frames
+{
+public:
+    File_Adts();
+
+protected:
+    bool Frame_Begins(const uint8_t* Bytes) const override;
+    size_t Frame_Length(const uint8_t* Header) const override;
+    void Span_Header_Read() override;
+    void Span_Data_Read() override;
+    void Streams_Populate() override;
+
+private:
+    /// Of the last frame.
+    struct
+    {
+        bool Is_Mpeg2 = false;
+        uint8_t Object_Type = 0; ///< of MPEG-4 audio
+        uint8_t Sampling_Index = 0;
+        uint8_t Channel_Configuration = 0;
+        uint16_t Buffer_Fullness = 0;
+    } Header;
+    uint64_t Frames_Total = 0;
+    uint64_t Frames_Size = 0;
+};

@@ -1,0 +1,114 @@
+#include "KeruloLib/Audio/File__Audio_Frames.h"
+
+namespace
+{
+constexpr size_t Begin_Size = 3;
+}
+
+File__Audio_Frames::File__Audio_Frames(size_t Size_Of_Header)
+    : Frame_Header_Size(Size_Of_Header)
+{
+    Frame_Count_Limit = 128;
+    Sync_Required = true;
+    Sync_Budget = 0x10000;
+}
+
+bool File__Audio_Frames::Sync_Seek()
+{
+    for (;; Buffer_Cursor++)
+    {
+        bool Is_End = false;
+        if (!Tag_Sync_Check(Is_End))
+            return false;
+        if (Is_End)
+            return true;
+        if (Buffer_Length - Buffer_Cursor < Begin_Size)
+            return false;
+        if (const auto Result = Frames_Check(); Result != Check::Refused)
+            return Result == Check::Found;
+    }
+}
+
+File__Audio_Frames::Check File__Audio_Frames::Frames_Check()
+{
+    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
+    const size_t Left = Buffer_Length - Buffer_Cursor;
+    size_t Offset = 0;
+    for (int Frame = 0; Frame < 2; Frame++)
+    {
+        if (!Frame_Begins(Begin + Offset))
+            return Check::Refused;
+        if (Left - Offset < Frame_Header_Size)
+            return Check::Unsure;
+        const size_t Length = Frame_Length(Begin + Offset);
+        if (!Length)
+            return Check::Refused;
+        Offset += Length;
+
+        const uint64_t End = Buffer_Origin + Buffer_Cursor + Offset;
+        if (Is_Subparser && Offset == Left)
+            return Check::Found;
+        if (!Is_Subparser && End >= Audio_Data_End())
+            return End == Audio_Data_End() && Last_Frames_Suffice() ? Check::Found : Check::Refused;
+        if (Offset > Left || Left - Offset < Begin_Size)
+            return Check::Unsure;
+        bool Is_End = false;
+        if (!Tag_Sync_Check(Is_End, Offset))
+            return Check::Unsure;
+        if (Is_End)
+            return Last_Frames_Suffice() ? Check::Found : Check::Refused;
+    }
+    return Frame_Begins(Begin + Offset) ? Check::Found : Check::Refused;
+}
+
+/// A header that fits the end of a file by chance is common. One or two frames are enough only where the stream begins
+/// with them, or in a stream that is known.
+bool File__Audio_Frames::Last_Frames_Suffice() const
+{
+    return Is_Subparser || Sync_First_Offset != Unknown || Buffer_Origin + Buffer_Cursor == Tag_Bytes_Start;
+}
+
+bool File__Audio_Frames::Sync_Verify()
+{
+    if (!Tag_Parser_Feed() || Buffer_Length - Buffer_Cursor < Begin_Size)
+        return false;
+    if (Frame_Begins(Buffer_Data + Buffer_Cursor))
+        return true;
+
+    Frames_In_Sync = 0;
+    Sync_Locked = false;
+    return true;
+}
+
+void File__Audio_Frames::Audio_End_Reached()
+{
+    if (!Frames_In_Sync)
+        return;
+    Parse_Accept();
+    Streams_Fill();
+}
+
+bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept)
+{
+    if (Frame_End() == Audio_Data_End())
+        Frame_Count_Limit = Frames_In_Sync;
+    Frames_In_Sync++;
+    if (Is_Subparser || Frames_In_Sync >= std::min(Frames_To_Accept, Frame_Count_Limit))
+        Parse_Accept();
+    if (Is_Filled() || Frames_In_Sync < Frame_Count_Limit)
+        return false;
+    Streams_Fill();
+    return true;
+}
+
+void File__Audio_Frames::Frame_Refuse()
+{
+    Span_Offset = Span_Size;
+    if (Sync_Required)
+    {
+        Span_Offset = 1;
+        Sync_Locked = false;
+        Frames_In_Sync = 0;
+    }
+    Span_Length_Set(Span_Offset);
+}

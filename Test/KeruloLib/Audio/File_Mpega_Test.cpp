@@ -1,0 +1,115 @@
+#include "KeruloLib/Audio/File_Mpega.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+
+using namespace std::string_literals;
+
+namespace
+{
+// Headers of frames, Layer III at 44100 Hz, and the sizes of the frames.
+constexpr uint32_t Stereo_128 = 0xFFFB9000;
+constexpr uint32_t Stereo_32 = 0xFFFB1000;
+constexpr size_t Size_128 = 417;
+constexpr size_t Size_32 = 104;
+
+std::string Frame(uint32_t Header = Stereo_32, size_t Size = Size_32, const std::string& Body = "")
+{
+    std::string Bytes = Bytes_BE(Header, 4) + Body;
+    Bytes.resize(Size, '\x55');
+    return Bytes;
+}
+
+std::string Frames(size_t Count, const std::string& One = Frame())
+{
+    std::string Bytes;
+    while (Count--)
+        Bytes += One;
+    return Bytes;
+}
+
+/// The block before the sound, of a stream of so many frames and bytes.
+std::string Xing(const std::string& Name, uint32_t Frame_Count, uint32_t Size, const std::string& Tag = "")
+{
+    return std::string(32, '\0') + Name + Bytes_BE(15, 4) + Bytes_BE(Frame_Count, 4) + Bytes_BE(Size, 4) +
+           std::string(100, '\0') + Bytes_BE(78, 4) + Tag;
+}
+
+std::string Lame_Tag(const std::string& Version, char Method)
+{
+    return Version + Method + '\xC3' + std::string(9, '\0') + '\x20' + std::string(3, '\0') + '\x0C' +
+           std::string(11, '\0');
+}
+
+std::string Id3v1(const std::string& Title)
+{
+    std::string Bytes = "TAG" + Title;
+    Bytes.resize(128, '\0');
+    return Bytes;
+}
+}
+
+TEST(File_Mpega, Files)
+{
+    const std::string Stream = Frames(200);
+    const struct
+    {
+        std::string Bytes;
+        std::initializer_list<const char*> Lines;
+    } Cases[] = {
+        {Frames(20), {"Audio 0 Format=MPEG Audio", "Audio 0 Format_Version=Version 1", "Audio 0 Format_Profile=Layer 3",
+                         "Audio 0 BitRate_Mode=CBR", "Audio 0 BitRate=32000", "General 0 Duration=520",
+                         "Audio 0 StreamSize=2080", "Audio 0 SamplingRate=44100", "Audio 0 Channel(s)=2"}},
+        {Frame(), {"Audio 0 BitRate=32000"}},
+        // Tags are no part of the sound, and too few frames before one are enough.
+        {"ID3\3\0\0\0\0\x10\0"s + std::string(2048, '\0') + Stream + Id3v1("Song"),
+            {"General 0 Title=Song", "General 0 StreamSize=2186", "General 0 Duration=5200",
+                "Audio 0 StreamSize=20800"}},
+        {Frames(8) + Id3v1("Song"), {"General 0 Title=Song", "General 0 Duration=208"}},
+        {std::string(1600, '\0') + Stream, {"Audio 0 Delay=400"}},
+        // The frame with the stream's header has a bit rate of its own.
+        {Frame(Stereo_128, Size_128, Xing("Info", 200, 200 * Size_32 + Size_128)) + Stream,
+            {"Audio 0 BitRate_Mode=CBR", "Audio 0 BitRate=32000", "General 0 Duration=5200"}},
+        {Frame(Stereo_128, Size_128, Xing("Xing", 200, 100 * Size_32 + 101 * Size_128, Lame_Tag("LAME3.97 ", 4))) +
+                Frames(100, Frame() + Frame(Stereo_128, Size_128)),
+            {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=79778", "General 0 Duration=5224",
+                "Audio 0 BitRate_Minimum=32000", "Audio 0 Encoded_Library=LAME3.97",
+                "Audio 0 Encoded_Library_Settings=-m j -V 2 -q 2 -lowpass 19.5 --vbr-new -b 32"}},
+        {Frame(Stereo_128, Size_128,
+             std::string(32, '\0') + "VBRI\0\1"s + std::string(4, '\0') + Bytes_BE(200 * Size_32, 4) +
+                 Bytes_BE(200, 4) + std::string(8, '\0')) +
+                Stream,
+            {"Audio 0 BitRate_Mode=VBR", "General 0 Duration=5224"}},
+        // The name of the encoder fills up a frame, and runs on into sound.
+        {Frames(20, Frame(Stereo_128, Size_128, "\1\2LAME3.100\xD9\3")), {"Audio 0 Encoded_Library=LAME3.100"}},
+    };
+    for (const auto& [Bytes, Lines] : Cases)
+        Lines_Expect(Feed_Every_Way<File_Mpega>(Bytes), Lines);
+}
+
+TEST(File_Mpega, Two_Bit_Rates_Without_Header_Tell_No_Duration)
+{
+    const auto Found = Feed_Every_Way<File_Mpega>(Frames(100, Frame() + Frame(Stereo_128, Size_128)));
+    Lines_Expect(Found, {"Audio 0 BitRate_Mode=VBR"});
+    EXPECT_EQ(Found.find(" BitRate="), std::string::npos);
+    EXPECT_EQ(Found.find("Duration="), std::string::npos);
+}
+
+TEST(File_Mpega, Other_Files)
+{
+    for (const auto& Bytes : {"RIFF" + Frames(50), "MZ\0\0"s + Frames(50),
+             // A header by chance, whose frame would end with the file.
+             std::string(500, 'x') + Frame(), std::string(500, 'x') + Frames(2),
+             std::string(500, 'x') + Frame() + "xxxx"})
+        EXPECT_EQ(Feed_Every_Way<File_Mpega>(Bytes), "");
+}
+
+TEST(File_Mpega, Long_Files_Are_Not_Read_Through)
+{
+    const auto Bytes = Frames(20000);
+    File_Mpega Parser;
+    Analysis_Settings Settings;
+    Parser.Stream_Tables_Attach(&Settings);
+    Parser.Input_Open(Bytes.size());
+    Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Bytes.data()), 0x10000);
+    EXPECT_GE(Parser.Jump_Target, Bytes.size() - 0x8000);
+    EXPECT_LT(Parser.Jump_Target, Bytes.size());
+}
