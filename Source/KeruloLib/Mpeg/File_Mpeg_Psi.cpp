@@ -1,9 +1,51 @@
 #include "KeruloLib/Mpeg/File_Mpeg_Psi.h"
 
+#include <algorithm>
+
 namespace
 {
 constexpr size_t Crc_Size = 4;
+constexpr uint16_t Pid_Mask = 0x1FFF;
+constexpr uint16_t Length_Mask = 0x0FFF;
+
+/// The PIDs on which every DVB and ATSC stream has these tables.
+struct Service_Table_Row
+{
+    uint16_t Pid;
+    uint8_t First;
+    uint8_t Last;
+};
+constexpr Service_Table_Row Service_Tables[] = {
+    {0x0010, 0x40, 0x40},                       // network information
+    {0x0011, 0x42, 0x42},                       // service description
+    {0x0012, 0x4E, 0x4E},                       // event information
+    {0x0012, 0x50, 0x5F}, {0x0014, 0x70, 0x70}, // time and date
+    {0x0014, 0x73, 0x73},                       // time offset
+    {0x1FFB, 0xC7, 0xC7},                       // master guide
+    {0x1FFB, 0xCD, 0xCD},                       // system time
+};
 }
+
+const File_Mpeg_Psi::Table_Row File_Mpeg_Psi::Tables_Read[] = {
+    {0x00, 0x00, &File_Mpeg_Psi::Pat_Read},
+    {0x01, 0x01, &File_Mpeg_Psi::Descriptors_Only_Read}, // conditional access
+    {0x02, 0x02, &File_Mpeg_Psi::Pmt_Read},
+    {0x03, 0x03, &File_Mpeg_Psi::Descriptors_Only_Read}, // transport stream description
+    {0x40, 0x40, &File_Mpeg_Psi::Nit_Read},
+    {0x42, 0x42, &File_Mpeg_Psi::Sdt_Read},
+    {0x46, 0x46, &File_Mpeg_Psi::Sdt_Read},
+    {0x4E, 0x6F, &File_Mpeg_Psi::Eit_Read},
+    {0x70, 0x70, &File_Mpeg_Psi::Tdt_Read},
+    {0x73, 0x73, &File_Mpeg_Psi::Tot_Read},
+    {0x7F, 0x7F, &File_Mpeg_Psi::Sit_Read},
+    {0xC7, 0xC7, &File_Mpeg_Psi::Mgt_Read},
+    {0xC8, 0xC9, &File_Mpeg_Psi::Vct_Read},
+    {0xCB, 0xCB, &File_Mpeg_Psi::Atsc_Eit_Read},
+    {0xCC, 0xCC, &File_Mpeg_Psi::Ett_Read},
+    {0xCD, 0xCD, &File_Mpeg_Psi::Stt_Read},
+    {0xD6, 0xD6, &File_Mpeg_Psi::Aeit_Read},
+    {0xDA, 0xDA, &File_Mpeg_Psi::Vct_Read},
+};
 
 File_Mpeg_Psi::File_Mpeg_Psi() = default;
 File_Mpeg_Psi::~File_Mpeg_Psi() = default;
@@ -23,7 +65,7 @@ void File_Mpeg_Psi::Span_Header_Read()
     if (!Span_Is_Healthy())
         return;
     Long_Form = (Syntax_And_Length & 0x8000) != 0;
-    const size_t section_length = Syntax_And_Length & 0x0FFF;
+    const size_t section_length = Syntax_And_Length & Length_Mask;
     if (section_length < (Long_Form ? 8 : 4))
     {
         Parse_Reject();
@@ -34,16 +76,182 @@ void File_Mpeg_Psi::Span_Header_Read()
 
 void File_Mpeg_Psi::Span_Data_Read()
 {
-    if (Shared_State && Span_Left() >= Crc_Size)
+    Section_Read = true;
+    if (Shared_State)
     {
-        if (!From_Transport_Stream)
+        // Nobody checks the CRC: a table with a wrong bit is worth more than none.
+        const bool Has_Crc = Long_Form || !From_Transport_Stream;
+        const Span_Narrow Body(*this, Span_Left() - std::min(Has_Crc ? Crc_Size : 0, Span_Left()));
+        if (Long_Form)
         {
-            const Span_Narrow Body(*this, Span_Left() - Crc_Size);
+            Context.Table_Id_Extension = Buffer_Read_Int16BE();
+            Buffer_Skip_Bytes(1); // version_number, current_next_indicator
+            Section_Number = Buffer_Read_Int8();
+            Last_Section_Number = Buffer_Read_Int8();
+        }
+        Context.Shared_State = Shared_State;
+        Context.Section_Pid = Section_Pid;
+        if (!From_Transport_Stream)
             Program_Stream_Map_Read();
+        else if (const auto* const Table = std::ranges::find_if(Tables_Read,
+                     [&](const Table_Row& Row) {
+                         return Context.Table_Id >= Row.First && Context.Table_Id <= Row.Last;
+                     });
+                 Table != std::end(Tables_Read))
+            (this->*Table->Read)();
+    }
+    Parse_Finish();
+}
+
+// ---- Descriptors
+
+void File_Mpeg_Psi::Descriptors_Read(unsigned Length_Bits)
+{
+    Descriptors_Feed(Buffer_Read_Int16BE() & ((1U << Length_Bits) - 1));
+}
+
+void File_Mpeg_Psi::Descriptors_Feed(size_t Size)
+{
+    if (Size)
+    {
+        File_Mpeg_Descriptors Parser(Context);
+        Subparser_Open(&Parser);
+        Subparser_Feed_Bytes(&Parser, Size);
+    }
+    Context.Elementary_Pid.reset();
+    Context.Program_Number.reset();
+    Context.Event_Id.reset();
+}
+
+void File_Mpeg_Psi::Descriptors_Only_Read()
+{
+    Descriptors_Feed(Span_Left());
+}
+
+// ---- Programs
+
+void File_Mpeg_Psi::Pat_Read()
+{
+    const uint16_t transport_stream_id = Context.Table_Id_Extension;
+    Shared_State->Transport_Stream_Id = transport_stream_id;
+    Shared_State->Transport_Stream_Id_Known = true;
+    // When another transport stream comes back, its association is read again.
+    if (auto* const Own = Shared_State->Pid_Find(Section_Pid))
+        if (auto* const Table = Own->Table_Find(Context.Table_Id))
+            std::erase_if(Table->Extensions, [&](const auto& Entry) { return Entry.first != transport_stream_id; });
+
+    std::set<uint16_t> Listed;
+    while (Span_Left())
+    {
+        const auto program_number = Buffer_Read_Int16BE();
+        const uint16_t Pid = Buffer_Read_Int16BE() & Pid_Mask;
+        if (!Span_Is_Healthy() || !Pid || (Settings && !Settings->Filter_Accepts(program_number)))
+            continue;
+        if (program_number)
+        {
+            Program_List(program_number, Pid);
+            Listed.insert(program_number);
+            continue;
+        }
+        // The network PID: all its tables are of interest.
+        auto* const Network = Shared_State->Pid_Find(Pid);
+        if (!Network || Network->Table_Find(0))
+            continue;
+        Network->Sections_Open();
+        for (unsigned Table_Id = 0; Table_Id <= 0xFF; Table_Id++)
+            Network->Table_Want(static_cast<uint8_t>(Table_Id));
+    }
+
+    std::erase_if(Shared_State->Mux_Current().Programs, [&](const auto& Entry) {
+        const auto& Section = Entry.second.Pat_Section;
+        return Section &&
+               (*Section > Last_Section_Number || (*Section == Section_Number && !Listed.contains(Entry.first)));
+    });
+}
+
+void File_Mpeg_Psi::Program_List(uint16_t Number, uint16_t Map_Pid)
+{
+    auto* const Map = Shared_State->Pid_Find(Map_Pid);
+    if (!Map)
+        return;
+    auto& Program = Shared_State->Program_Get(Number);
+    if (Program.Pat_Section && Program.Pmt_Pid != Map_Pid)
+        Program = {}; // the number now stands for another program
+    Program.Pat_Section = Section_Number;
+    Program.Pmt_Pid = Map_Pid;
+
+    if (Map->Payload_Kind != Ts_Payload::Sections)
+        Map->Sections_Open();
+    auto& Maps = Map->Table_Want(0x02);
+    Maps.Accept_New_Extensions = false; // the PID may carry the maps of programs that aren't in the file
+    auto& Versions = Maps.Extensions[Number];
+    if (!Program.Pmt_Parsed)
+        Versions = {};
+}
+
+void File_Mpeg_Psi::Pmt_Read()
+{
+    const uint16_t program_number = Context.Table_Id_Extension;
+    auto& Program = Shared_State->Program_Get(program_number);
+    Program.Pmt_Parsed = true;
+    const uint16_t PCR_PID = Buffer_Read_Int16BE() & Pid_Mask;
+    Context.Program_Number = program_number;
+    Descriptors_Read();
+    while (Span_Left())
+        Elementary_Stream_Read(Program);
+    if (!Span_Is_Healthy())
+        return;
+
+    Program.Pcr_Pid = PCR_PID;
+    if (auto* const Pcr = Shared_State->Pid_Find(PCR_PID))
+    {
+        Pcr->Is_Pcr = true;
+        if (Pcr->Pcr_First == Ts_Pid_Record::Pcr_None)
+            Pcr->Search(Ts_Search::Pcr_First);
+    }
+    Service_Tables_Open();
+}
+
+void File_Mpeg_Psi::Elementary_Stream_Read(Ts_Program_Record& Program)
+{
+    const auto stream_type = Buffer_Read_Int8();
+    const uint16_t elementary_PID = Buffer_Read_Int16BE() & Pid_Mask;
+    auto* const Stream = Shared_State->Pid_Find(elementary_PID);
+    if (Span_Is_Healthy() && elementary_PID && Stream)
+    {
+        Program.Elementary_Pids.insert(elementary_PID);
+        if (std::ranges::find(Stream->Program_Numbers, Context.Table_Id_Extension) == Stream->Program_Numbers.end())
+        {
+            Stream->Program_Numbers.push_back(Context.Table_Id_Extension);
+            Stream->Registration_Format = Program.Registration_Format;
+        }
+        if (Stream->Payload_Kind != Ts_Payload::Pes)
+        {
+            Shared_State->Pes_Pending++;
+            Stream->Payload_Kind = Ts_Payload::Pes;
+            Stream->Stream_Type = stream_type;
+            Stream->Search(Ts_Search::Payload_Start);
+            Stream->Search(Ts_Search::Pcr_First);
         }
     }
-    Section_Read = true;
-    Parse_Finish();
+    Context.Elementary_Pid = elementary_PID;
+    Descriptors_Read();
+}
+
+/// Recordings of one program keep the list of all, so the maps of the others may never come.
+void File_Mpeg_Psi::Service_Tables_Open()
+{
+    uint16_t Opened = 0;
+    for (const auto& Table : Service_Tables)
+    {
+        auto* const Pid = Shared_State->Pid_Find(Table.Pid);
+        if (!Pid || (Table.Pid != Opened && Pid->Payload_Kind != Ts_Payload::Unknown))
+            continue;
+        Opened = Table.Pid;
+        Pid->Sections_Open();
+        for (unsigned Table_Id = Table.First; Table_Id <= Table.Last; Table_Id++)
+            Pid->Table_Want(static_cast<uint8_t>(Table_Id));
+    }
 }
 
 void File_Mpeg_Psi::Program_Stream_Map_Read()

@@ -24,9 +24,48 @@ protected:
     void Span_Data_Read() override;
 
 private:
+    /// The sections that are read, by table_id.
+    struct Table_Row
+    {
+        uint8_t First;
+        uint8_t Last;
+        void (File_Mpeg_Psi::*Read)();
+    };
+    static const Table_Row Tables_Read[];
+
+    // ISO/IEC 13818-1
+    void Pat_Read();
+    void Program_List(uint16_t Number, uint16_t Map_Pid);
+    void Pmt_Read();
+    void Elementary_Stream_Read(Ts_Program_Record& Program);
+    void Service_Tables_Open();
+    void Descriptors_Only_Read();
     void Program_Stream_Map_Read();
+    // ETSI EN 300 468 (File_Mpeg_Psi_Dvb.cpp)
+    void Nit_Read();
+    void Sdt_Read();
+    void Eit_Read();
+    void Tdt_Read();
+    void Tot_Read();
+    void Sit_Read();
+    // ATSC A/65 (File_Mpeg_Psi_Atsc.cpp)
+    void Mgt_Read();
+    void Vct_Read();
+    void Atsc_Eit_Read();
+    void Atsc_Events_Read();
+    void Aeit_Read();
+    void Ett_Read();
+    void Stt_Read();
+
+    Text_String Utc_Time_Read();
+    /// A descriptor loop with its length before it, in the low bits of two bytes. The context's elementary stream,
+    /// program and event are those of this loop only.
+    void Descriptors_Read(unsigned Length_Bits = 12);
+    void Descriptors_Feed(size_t Size);
 
     Mpeg_Descriptors_Context Context; ///< of the next descriptor loop
     bool Long_Form = false;           ///< section_syntax_indicator
+    uint8_t Section_Number = 0;
+    uint8_t Last_Section_Number = 0;
     bool Section_Read = false;
 };

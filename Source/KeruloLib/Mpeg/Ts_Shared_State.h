@@ -5,6 +5,8 @@
 #include <bitset>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 #include <vector>
 
 class File__Analyze;
@@ -66,10 +68,12 @@ struct Ts_Atsc_Source
 
 struct Ts_Program_Record
 {
-    Ts_Infos Infos;                        ///< for its Menu stream
-    std::vector<uint16_t> Elementary_Pids; ///< in ascending order
+    Ts_Infos Infos; ///< for its Menu stream
+    std::set<uint16_t> Elementary_Pids;
     size_t Menu_Stream_Pos = Stream_None;
     uint32_t Registration_Format = 0; ///< format_identifier
+    /// The section of the program association that lists it. Other tables may know a program that isn't listed.
+    std::optional<uint8_t> Pat_Section;
     uint16_t Pmt_Pid = 0;
     uint16_t Pcr_Pid = 0;
     uint16_t Source_Id = 0; ///< of its ATSC virtual channel
