@@ -33,6 +33,7 @@
 #include "KeruloLib/Misc/File_OtherText.h"
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
+#include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
@@ -61,6 +62,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Id3", 0, Make<File_Id3>},
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
+    {u"Mxf", 12, Make<File_Mxf>},
     {u"Riff", 16, Make<File_Riff>},
     {u"Ac3", 31, Make<File_Ac3>},
     {u"", 32, Make<File_Adif>},

@@ -245,9 +245,7 @@ private:
     void Delays_To_Video_Correct();
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
-    static Text_String Muxed_Text(size_t Video_Pos);
     size_t Muxed_Stream_Create(Stream_Kind Kind);
-    void Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos);
     void Encoder_Vendor_Set();
     void Bit_Rate_Tidy();
     void Commercial_Name_Set();

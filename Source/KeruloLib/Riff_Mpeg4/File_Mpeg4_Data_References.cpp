@@ -1,4 +1,5 @@
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "TobalLib/Path_Text.h"
@@ -142,6 +143,6 @@ void File_Mpeg4::Track_File_Merge(const Track_Record& Track)
                 continue; // it belongs to another video than the one above
             const auto Muxed_Pos = Muxed_Stream_Create(Muxed);
             Stream_Import_One(*Other, Muxed, Muxed_Pos, Other_Pos);
-            Muxed_Stream_Describe(Muxed, Muxed_Pos, Pos);
+            Muxed_Stream_Describe(*this, Muxed, Muxed_Pos, Pos);
         }
 }

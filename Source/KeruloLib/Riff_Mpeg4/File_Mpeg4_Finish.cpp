@@ -1,3 +1,4 @@
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
@@ -5,12 +6,6 @@
 namespace
 {
 constexpr auto Replace = Field_Write::Replace;
-
-}
-
-Text_String File_Mpeg4::Muxed_Text(size_t Video_Pos)
-{
-    return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
 }
 
 void File_Mpeg4::Streams_Conclude()
@@ -136,7 +131,7 @@ void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
         {
             const auto Muxed_Pos = Muxed_Stream_Create(Kind);
             Subparser_Stream_Merge(Parser, Kind, Pos, Muxed_Pos);
-            Muxed_Stream_Describe(Kind, Muxed_Pos, Video_Pos);
+            Muxed_Stream_Describe(*this, Kind, Muxed_Pos, Video_Pos);
         }
 }
 
@@ -144,29 +139,6 @@ size_t File_Mpeg4::Muxed_Stream_Create(Stream_Kind Kind)
 {
     Stream_Create(Stream_Kind::None);
     return Stream_Create(Kind);
-}
-
-/// A stream that was found within a Video stream.
-void File_Mpeg4::Muxed_Stream_Describe(Stream_Kind Kind, size_t Pos, size_t Video_Pos)
-{
-    const auto Get = [&](std::u16string_view Name) { return Stream_Field_Get_Named(Kind, Pos, Name); };
-    const auto Video_Get = [&](std::u16string_view Name) {
-        return Stream_Field_Get_Named(Stream_Kind::Video, Video_Pos, Name);
-    };
-    const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
-        if (!Value.empty())
-            Stream_Field_Set_Named(Kind, Pos, Name, Value, Replace);
-    };
-
-    const auto Format = Video_Get(u"Format");
-    const auto Mode = Get(u"MuxingMode");
-    Set(u"MuxingMode", Mode.empty() ? Format : Text_String(Format + u" / " + Mode));
-    Set(u"MuxingMode_MoreInfo", Muxed_Text(Video_Pos));
-    Set(u"Duration", Video_Get(u"Duration"));
-    Set(u"StreamSize", u"0"); // counted with the video
-    Set(u"ID", Video_Get(u"ID") + u"-" + Get(u"ID"));
-    Set(u"Source", Video_Get(u"Source"));
-    Set(u"Source_Info", Video_Get(u"Source_Info"));
 }
 
 void File_Mpeg4::Encoder_Vendor_Set()

@@ -1,3 +1,4 @@
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
@@ -113,8 +114,7 @@ void File_Riff::Video_Conclude(Riff_Stream_Record& Stream)
 void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
 {
     auto& Parser = *Stream.Parser;
-    const Text_String Format = Stream_Field_Get(Stream.Pos, Video_Format);
-    const bool Is_Dv_Stream = Format == u"DV";
+    const bool Is_Dv_Stream = Stream_Field_Get(Stream.Pos, Video_Format) == u"DV";
     if (Is_Dv_Stream && Stream_Field_Get(General_Recorded_Date).empty())
         Stream_Field_Set(General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
 
@@ -124,15 +124,7 @@ void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
     {
         const auto Pos = Stream_Create(Kind);
         Subparser_Stream_Merge(&Parser, Kind, Child_Pos, Pos);
-        const auto Get = [&](std::u16string_view Name) { return Stream_Field_Get_Named(Kind, Pos, Name); };
-        const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
-            Stream_Field_Set_Named(Kind, Pos, Name, Value, Field_Write::Replace);
-        };
-        Set(u"MuxingMode", Get(u"MuxingMode").empty() ? Format : Text_String(Format + u" / " + Get(u"MuxingMode")));
-        Set(u"MuxingMode_MoreInfo", u"Muxed in Video #" + Text_String::Number_Make(Stream.Pos + 1));
-        Set(u"Duration", Stream_Field_Get(Stream.Pos, Video_Duration));
-        Set(u"StreamSize", u"0"); // counted with the video
-        Set(u"ID", Stream_Field_Get(Stream.Pos, Video_ID) + u"-" + Get(u"ID"));
+        Muxed_Stream_Describe(*this, Kind, Pos, Stream.Pos);
     }
 }
 

@@ -1,0 +1,28 @@
+#include "KeruloLib/Framework/Muxed_Streams.h"
+
+Text_String Muxed_Text(size_t Video_Pos)
+{
+    return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
+}
+
+void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Kind Kind, size_t Pos, size_t Video_Pos)
+{
+    const auto Get = [&](std::u16string_view Name) { return Parser.Stream_Field_Get_Named(Kind, Pos, Name); };
+    const auto Video_Get = [&](std::u16string_view Name) {
+        return Parser.Stream_Field_Get_Named(Stream_Kind::Video, Video_Pos, Name);
+    };
+    const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
+        if (!Value.empty())
+            Parser.Stream_Field_Set_Named(Kind, Pos, Name, Value, Field_Write::Replace);
+    };
+
+    const auto Format = Video_Get(u"Format");
+    const auto Mode = Get(u"MuxingMode");
+    Set(u"MuxingMode", Mode.empty() ? Format : Text_String(Format + u" / " + Mode));
+    Set(u"MuxingMode_MoreInfo", Muxed_Text(Video_Pos));
+    Set(u"Duration", Video_Get(u"Duration"));
+    Set(u"StreamSize", u"0"); // counted with the video
+    Set(u"ID", Video_Get(u"ID") + u"-" + Get(u"ID"));
+    Set(u"Source", Video_Get(u"Source"));
+    Set(u"Source_Info", Video_Get(u"Source_Info"));
+}

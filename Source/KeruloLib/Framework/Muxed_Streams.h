@@ -1,0 +1,11 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Analyze.h"
+
+// Streams that were found within the data of a Video stream: the audio of DV, captions.
+
+/// How they name the Video stream.
+Text_String Muxed_Text(size_t Video_Pos);
+
+/// Says where the stream was found, and gives it what it shares with the Video stream.
+void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Kind Kind, size_t Pos, size_t Video_Pos);

@@ -1,0 +1,178 @@
+#include "KeruloLib/Mxf/File_Mxf.h"
+
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
+
+#include <string_view>
+
+using namespace std::string_view_literals;
+
+namespace
+{
+constexpr size_t Key_Size = 16;
+constexpr size_t Header_Minimum = Key_Size + 1;
+constexpr size_t Header_Maximum = Key_Size + 9;
+constexpr size_t Run_In_Maximum = 65536;
+constexpr auto Key_Begin = "\x06\x0E\x2B\x34"sv;
+constexpr auto Partition_Begin = "\x06\x0E\x2B\x34\x02\x05\x01"sv;
+
+// The codes of the elements.
+constexpr uint64_t Element_Other = 0;
+constexpr uint64_t Element_Partition = 1;
+constexpr uint64_t Element_Primer = 2;
+constexpr uint64_t Element_Set = 3;
+constexpr uint64_t Element_Essence = 4;
+constexpr uint64_t Essence_Piece = 5;
+
+/// The registry keeps a version in the eighth byte, which doesn't count.
+uint64_t Element_Code_Of(uint32_t Category, uint64_t Key_End)
+{
+    switch (Category)
+    {
+    case 0x010201:
+        return Key_End >> 32 == 0x0D010301 ? Element_Essence : Element_Other;
+    case 0x020501:
+        if (Key_End >> 24 == 0x0D01020101)
+        {
+            const auto Kind = static_cast<uint8_t>(Key_End >> 16);
+            return Kind >= 2 && Kind <= 4 ? Element_Partition : Kind == 5 ? Element_Primer : Element_Other;
+        }
+        return Element_Other;
+    case 0x025301:
+        return Key_End >> 16 == 0x0D0101010101 ? Element_Set : Element_Other;
+    default:
+        return Element_Other;
+    }
+}
+}
+
+const Element_Table<File_Mxf> File_Mxf::Elements = {
+    {Element_Partition, &File_Mxf::Partition_Read},
+    {Element_Primer, &File_Mxf::Primer_Read},
+    {Element_Set, &File_Mxf::Set_Read},
+    {Element_Essence, &File_Mxf::Essence_Begin, {{Essence_Piece, &File_Mxf::Essence_Feed, Element_Wait::Header}}},
+};
+
+File_Mxf::File_Mxf()
+{
+    Whole_Element_Wanted = false; // the essence is most of a file
+}
+
+File_Mxf::~File_Mxf() = default;
+
+/// A file begins with a partition; some bytes of something else may stand before it.
+bool File_Mxf::File_Header_Probe()
+{
+    const std::string_view Bytes(
+        reinterpret_cast<const char*>(Buffer_Data), std::min(Buffer_Length, Run_In_Maximum + Key_Size));
+    for (size_t Begin = 0; (Begin = Bytes.find(Partition_Begin, Begin)) != Bytes.npos; Begin++)
+        if (Bytes.size() - Begin >= Key_Size &&
+            Element_Code_Of(0x020501, Integer_BE<8>(Buffer_Data + Begin + 8)) == Element_Partition)
+        {
+            if (Begin && Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+                break;
+            Parse_Accept();
+            Stream_Field_Set(General_Format, u"MXF");
+            return true;
+        }
+    if (Buffer_Length < std::min<uint64_t>(Run_In_Maximum + Key_Size, Input_Size))
+        return false;
+    Parse_Reject();
+    return true;
+}
+
+// ---- Elements
+
+/// Between two elements may stand what damage left of others.
+void File_Mxf::Span_Header_Read()
+{
+    if (Span_Level > 2)
+    {
+        Span_Code_Set(Essence_Piece);
+        Span_Length_Set(Span_Left());
+        return;
+    }
+
+    const size_t Left = Span_Left();
+    const bool Is_Rest = Span_Is_Complete();
+    const size_t Needed = Is_Rest ? Header_Minimum : Header_Maximum + Key_Begin.size();
+    if (Left < Needed && !Is_Rest)
+    {
+        Span_Wait_More();
+        return;
+    }
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Left);
+    const size_t End = Left - std::min(Left, Needed - 1);
+    Element_Header Header = {};
+    size_t Offset = 0;
+    for (; Offset < End; Offset++)
+    {
+        Offset = std::min(Bytes.find(Key_Begin, Offset), End);
+        if (Offset < End && (Header = Header_At(Offset)).Size)
+            break;
+    }
+    if (Offset || !Header.Size)
+    {
+        Span_Code_Set(Element_Other);
+        Span_Length_Set(Header.Size || !Is_Rest ? Offset : Left);
+        return;
+    }
+    Element = Header;
+    Span_Offset = Element.Size;
+    Span_Code_Set(Element.Code);
+    Span_Length_Set(Element.Value_Size > Unknown - Element.Size ? Unknown : Element.Size + Element.Value_Size);
+}
+
+/// Damage must not make an element that takes the rest of the file with it.
+File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
+{
+    const uint8_t* const Key = Buffer_Data + Buffer_Cursor + Offset;
+    const size_t Left = Span_Left() - Offset;
+    Element_Header Header = {Header_Minimum, 0, Key[Key_Size], Integer_BE<8>(Key + 8)};
+    Header.Code = Element_Code_Of(static_cast<uint32_t>(Integer_BE<4>(Key + 4) >> 8), Header.Key_End);
+    if (Header.Value_Size & 0x80)
+    {
+        const size_t Count = Header.Value_Size & 0x7F;
+        if (!Count || Count > 8 || Count > Left - Header_Minimum)
+            return {};
+        Header.Size += Count;
+        Header.Value_Size = 0;
+        for (size_t Byte = Header_Minimum; Byte < Header.Size; Byte++)
+            Header.Value_Size = Header.Value_Size << 8 | Key[Byte];
+    }
+
+    const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset + Header.Size;
+    if (Header.Code != Element_Essence)
+        return Header.Value_Size <= Input_Size - std::min(Input_Size, Begin) ? Header : Element_Header();
+    if (!Header.Value_Size && Left - Header.Size >= Key_Begin.size())
+    {
+        // The length is written last: an interrupted recording has none.
+        const std::string_view Next(reinterpret_cast<const char*>(Key + Header.Size), Key_Begin.size());
+        if (Next != Key_Begin && Next != "\0\0\0\0"sv)
+            Header.Value_Size = Unknown;
+    }
+    return Essence_Size_Is_Possible(static_cast<uint32_t>(Header.Key_End), Header.Value_Size) ? Header
+                                                                                              : Element_Header();
+}
+
+void File_Mxf::Partition_Read()
+{
+    Buffer_Skip_Bytes(24); // version, alignment, this partition, the previous one
+    const auto Footer = Buffer_Read_Int64BE();
+    if (Span_Is_Healthy() && Footer)
+        Footer_Position = Footer;
+}
+
+/// The tags of MPEG video descriptors are assigned by each file. The others that matter are fixed.
+void File_Mxf::Primer_Read()
+{
+    constexpr size_t Item_Size = 2 + Key_Size;
+    Buffer_Skip_Bytes(8); // number of the items and their size
+    while (Span_Left() >= Item_Size)
+    {
+        const auto Tag = Buffer_Read_Int16BE();
+        const auto Label = Buffer_Read_Int128BE();
+        if (Tag >= 0x8000 && Label.Low >> 24 == 0x0401060201)
+            Primer[Tag] = static_cast<uint8_t>(Label.Low >> 16);
+    }
+}

@@ -1,0 +1,112 @@
+#pragma once
+
+#include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Mxf/Mxf_Set.h"
+
+#include <map>
+
+class File_DvDif;
+
+/// MXF files (SMPTE ST 377-1): elements of a key of 16 bytes, a length and a value (ST 336).
+///
+/// The sets of the header metadata describe the tracks; they are collected while the file is read and joined at its
+/// end. The essence of a track is an element for each frame, or one for all of them, and goes to a parser of its own.
+class File_Mxf : public File__Analyze
+{
+public:
+    File_Mxf();
+    ~File_Mxf() override;
+
+protected:
+    bool File_Header_Probe() override;
+    void Span_Header_Read() override;
+    void Span_Data_Read() override { Elements.Read(*this); }
+    void Streams_Conclude() override;
+
+private:
+    /// The stream of a track. Its number is the end of the keys of its elements.
+    struct Essence
+    {
+        Stream_Kind Kind = Stream_Kind::None;
+        Text_String Format;                    ///< when nothing of it is read
+        std::unique_ptr<File__Analyze> Parser; ///< may be null
+        File_DvDif* Dv = nullptr;              ///< the same
+        uint64_t Elements = 0;                 ///< begun
+        uint64_t Size = 0;                     ///< of the first one
+        bool Is_Clip = false;                  ///< all frames are in one element
+        size_t Pos = Stream_None;              ///< of its stream
+    };
+
+    // ---- Elements (File_Mxf.cpp)
+
+    static const Element_Table<File_Mxf> Elements;
+
+    struct Element_Header
+    {
+        size_t Size; ///< 0: none that can be believed
+        uint64_t Code;
+        uint64_t Value_Size;
+        uint64_t Key_End; ///< the last eight bytes of the key
+    };
+    Element_Header Header_At(size_t Offset) const;
+    void Partition_Read();
+    void Primer_Read();
+
+    Element_Header Element = {}; ///< the current one
+    uint64_t Footer_Position = 0;
+
+    // ---- Essence (File_Mxf_Essence.cpp)
+
+    void Essence_Begin();
+    void Essence_Feed();
+    void Essence_Open(Essence& Track, uint32_t Number);
+    std::u16string_view Essence_Format(uint32_t Number) const;
+    bool Essence_Is_Wanted(const Essence& Track) const;
+    bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
+    void Essence_End_Check();
+
+    std::map<uint32_t, Essence> Essences;
+    Essence* Essence_Current = nullptr;
+
+    // ---- Header metadata (File_Mxf_Metadata.cpp)
+
+    struct Item_Row;
+    static const Item_Row Item_Rows[];
+
+    void Set_Read();
+    template<class Visitor>
+    void Items_Each(Visitor Visit);
+    void Item_Read(uint16_t Tag, Mxf_Set& Set);
+    void Value_Read(uint8_t& Value) { Value = Buffer_Read_Int8(); }
+    void Value_Read(uint32_t& Value) { Value = Buffer_Read_Int32BE(); }
+    void Value_Read(uint64_t& Value) { Value = Buffer_Read_Int64BE(); }
+    void Value_Read(UInt128& Value) { Value = Buffer_Read_Int128BE(); }
+    void Value_Read(Text_String& Value) { Value = Buffer_Read_Text_Utf16BE(Span_Left()); }
+    void Value_Read(double& Value);
+    void Value_Read(Mxf_Version& Value);
+    void Value_Read(std::vector<UInt128>& Value);
+    const Mxf_Set* Set_Find(UInt128 Uid) const;
+    std::vector<const Mxf_Set*> Sets_Find(const std::vector<UInt128>& Uids) const;
+    std::vector<const Mxf_Set*> Packages_Find() const;
+    std::vector<const Mxf_Set*> Descriptors_Find(const Mxf_Set& Package) const;
+
+    std::map<UInt128, Mxf_Set> Sets;
+    UInt128 Preface;
+    std::map<uint16_t, uint8_t> Primer; ///< the items of MPEG video descriptors, by the tags they have in this file
+    size_t Streams_Described = 0;       ///< pictures and sound that have a descriptor
+
+    // ---- Streams (File_Mxf_Streams.cpp)
+
+    void Tracks_Number(const std::vector<const Mxf_Set*>& Packages);
+    void Package_Conclude(const Mxf_Set& Package);
+    Essence* Essence_Find(const Mxf_Set& Track);
+    Essence* Essence_Described(const Mxf_Set& Package, const Mxf_Set& Descriptor);
+    void Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description);
+    void Duration_Set(const Essence& Track, const Mxf_Set& Description);
+    void Muxed_Streams_Conclude(const Essence& Track);
+    void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos);
+    void Preface_Conclude();
+    void Commercial_Name_Conclude();
+
+    std::map<const Mxf_Set*, uint32_t> Numbers_Given; ///< to tracks that have none
+};

@@ -1,0 +1,147 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Mxf/File_Mxf.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+constexpr size_t Essences_Maximum = 500;
+constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * File_DvDif::Block_Size;
+constexpr uint64_t Description_Maximum = 64 * 1024 * 1024; ///< read of a file that is only described
+
+/// What a stream is, by the item and element types of SMPTE ST 379 in its key.
+struct Essence_Row
+{
+    uint8_t Item;
+    uint8_t Element_First;
+    uint8_t Element_Last;
+    Stream_Kind Kind;
+    std::u16string_view Format;
+    std::u16string_view Parser; ///< none: the format says all there is
+};
+constexpr Essence_Row Essence_Rows[] = {
+    {0x05, 0x01, 0x01, Stream_Kind::Video, u"MPEG Video", u"Mpegv"},
+    {0x06, 0x10, 0x10, Stream_Kind::Audio, u"PCM", u""},
+    {0x15, 0x01, 0x01, Stream_Kind::Video, u"RV24", u""},
+    {0x15, 0x05, 0x05, Stream_Kind::Video, u"MPEG Video", u"Mpegv"},
+    {0x15, 0x06, 0x06, Stream_Kind::Video, u"AVC", u"Avc"},
+    {0x15, 0x07, 0x07, Stream_Kind::Video, u"MPEG-4 Visual", u"Mpeg4v"},
+    {0x15, 0x08, 0x08, Stream_Kind::Video, u"M-JPEG 2000", u"Mjpeg"},
+    {0x16, 0x01, 0x04, Stream_Kind::Audio, u"PCM", u""},
+    {0x16, 0x05, 0x05, Stream_Kind::Audio, u"MPEG Audio", u"Mpega"},
+    {0x16, 0x0A, 0x0A, Stream_Kind::Audio, u"A-law", u""},
+    {0x18, 0x01, 0x02, Stream_Kind::Video, u"DV", u"DvDif"},
+};
+constexpr uint8_t Element_Type_Clip = 2; ///< of DV
+}
+
+void File_Mxf::Essence_Begin()
+{
+    const auto Number = static_cast<uint32_t>(Element.Key_End);
+    if (Essences.size() >= Essences_Maximum && !Essences.contains(Number))
+    {
+        Span_Skip();
+        return;
+    }
+    auto& Track = Essences[Number];
+    Essence_Current = &Track;
+    if (!Track.Elements++)
+        Essence_Open(Track, Number);
+    if (!Essence_Is_Wanted(Track))
+    {
+        Span_Skip();
+        Essence_End_Check();
+        return;
+    }
+    const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, File_DvDif::Block_Size);
+    if (Track.Dv && !Track.Is_Clip && !Is_Cut_Off)
+        Track.Dv->Sample_Begin(Track.Elements - 1);
+}
+
+/// Hands on what the buffer holds of an element; the rest of it comes with the next buffers.
+void File_Mxf::Essence_Feed()
+{
+    Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
+    Subparser_Feed_Rest(Essence_Current->Parser.get());
+    if (Essence_Is_Wanted(*Essence_Current))
+        return;
+    Parse_Jump(Span_End_At(Span_Level - 1));
+    Essence_End_Check();
+}
+
+void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
+{
+    const auto Item = static_cast<uint8_t>(Number >> 24);
+    const auto Type = static_cast<uint8_t>(Number >> 8);
+    const auto* Row = std::ranges::find_if(Essence_Rows, [&](const auto& Known) {
+        return Known.Item == Item && Type >= Known.Element_First && Type <= Known.Element_Last;
+    });
+    if (Row == std::end(Essence_Rows))
+        return;
+    if (Item == 0x15 && Type >= 0x05 && Type <= 0x07)
+    {
+        // Several formats have these types; the descriptor tells which one it is.
+        const auto* const Coded = std::ranges::find(Essence_Rows, Essence_Format(Number), &Essence_Row::Format);
+        if (Coded != std::end(Essence_Rows))
+            Row = Coded;
+    }
+
+    Track.Kind = Row->Kind;
+    Track.Format = Row->Format;
+    Track.Size = Element.Value_Size;
+    // Some writers call a clip a frame. A single frame may be either.
+    Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
+    Track.Parser = Parser_Make(Row->Parser);
+    Track.Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
+    Subparser_Open(Track.Parser.get(), Input_Size);
+}
+
+/// As the descriptor of its track names it; without the numbers of the tracks any picture's does.
+std::u16string_view File_Mxf::Essence_Format(uint32_t Number) const
+{
+    std::u16string_view Any;
+    for (const auto* const Package : Packages_Find())
+        for (const auto* const Descriptor : Descriptors_Find(*Package))
+        {
+            const auto Format = Mxf_Coding_Find(Descriptor->Coding).Format;
+            for (const auto* const Track : Sets_Find(Package->Members))
+                if (Track->Track_Number == Number && Track->Track_Id == Descriptor->Track_Id)
+                    return Format;
+            if (Descriptor->Is_Picture)
+                Any = Format;
+        }
+    return Any;
+}
+
+bool File_Mxf::Essence_Is_Wanted(const Essence& Track) const
+{
+    if (!Track.Parser || Track.Parser->Is_Finished())
+        return false;
+    return !Track.Parser->Is_Filled() || (Track.Dv && Settings->DvDif_Analysis_Read());
+}
+
+/// A frame isn't longer than frames are.
+bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
+{
+    const auto Track = Essences.find(Number);
+    return Track == Essences.end() || !Track->second.Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
+}
+
+/// A file that is only described is left when its streams are. The end of it may know more of them than its beginning.
+void File_Mxf::Essence_End_Check()
+{
+    const auto Is_Stream = [](const auto& Track) { return Track.second.Kind != Stream_Kind::None; };
+    const auto Is_Read = [this](const auto& Track) { return Essence_Is_Wanted(Track.second); };
+    const bool Is_Complete = Streams_Described && Essences.size() >= Streams_Described &&
+                             std::cmp_greater_equal(std::ranges::count_if(Essences, Is_Stream), Streams_Described) &&
+                             std::ranges::none_of(Essences, Is_Read);
+    const bool Is_Enough = Span_Position() >= Description_Maximum && !Settings->DvDif_Analysis_Read();
+    if (!Is_Complete && !Is_Enough)
+        return;
+    if (const auto Footer = std::exchange(Footer_Position, 0); Footer > Span_Position())
+        Parse_Jump(Footer);
+    else
+        Parse_Finish();
+}

@@ -1,0 +1,286 @@
+#include "KeruloLib/Dv/DvDif_Text.h"
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
+#include "KeruloLib/Mxf/File_Mxf.h"
+#include "KeruloLib/Video/Mpegv_Names.h"
+
+#include <set>
+
+namespace
+{
+constexpr auto Replace = Field_Write::Replace;
+constexpr uint8_t Layout_Separate_Fields = 1;
+
+/// Empty without a month: writers that have no clock leave all of it 0.
+Text_String Timestamp_Text(uint64_t Time)
+{
+    const auto Part = [Time](int Shift) { return Digits2_Make(Time >> Shift & 0xFF); };
+    if (!(Time >> 40 & 0xFF))
+        return {};
+    return Text_String::Number_Make(Time >> 48) + u"-" + Part(40) + u"-" + Part(32) + u" " + Part(24) + u":" +
+           Part(16) + u":" + Part(8) + u"." + Number_Padded((Time & 0xFF) * 4, 3, u'0');
+}
+
+/// By the complexity of the items and of the packages.
+Text_String Operational_Pattern_Name(UInt128 Label)
+{
+    const auto Items = static_cast<uint8_t>(Label.Low >> 24);
+    const auto Packages = static_cast<uint8_t>(Label.Low >> 16);
+    if (!Items || Items > 3 || !Packages || Packages > 3)
+        return {};
+    return Text_String(u"OP-") + static_cast<char16_t>(u'0' + Items) + static_cast<char16_t>(u'a' + Packages - 1);
+}
+}
+
+void File_Mxf::Streams_Conclude()
+{
+    const auto Packages = Packages_Find();
+    Tracks_Number(Packages);
+    std::set<const Mxf_Set*> Concluded;
+    for (const auto* const Package : Packages)
+        if (Concluded.insert(Package).second)
+            Package_Conclude(*Package);
+    // The header metadata may be damaged. What is there is described nevertheless.
+    for (auto& [Number, Track] : Essences)
+        Essence_Conclude(Number, Track, {});
+    Preface_Conclude();
+    Commercial_Name_Conclude();
+}
+
+/// Without numbers the tracks take the essence that is of their kind, in turn.
+void File_Mxf::Tracks_Number(const std::vector<const Mxf_Set*>& Packages)
+{
+    for (const auto* const Package : Packages)
+        for (const auto* const Track : Sets_Find(Package->Members))
+            if (Essences.contains(Track->Track_Number))
+                return;
+    std::set<uint32_t> Taken;
+    for (const auto* const Package : Packages)
+        for (const auto* const Descriptor : Descriptors_Find(*Package))
+            for (const auto* const Track : Sets_Find(Package->Members))
+            {
+                if (Track->Track_Id != Descriptor->Track_Id || Numbers_Given.contains(Track))
+                    continue;
+                const auto Kind = Descriptor->Kind();
+                const auto Found = std::ranges::find_if(Essences, [&](const auto& Known) {
+                    return Known.second.Kind == Kind && Kind != Stream_Kind::None && !Taken.contains(Known.first);
+                });
+                if (Found != Essences.end())
+                    Taken.insert(Numbers_Given[Track] = Found->first);
+            }
+}
+
+File_Mxf::Essence* File_Mxf::Essence_Find(const Mxf_Set& Track)
+{
+    const auto Given = Numbers_Given.find(&Track);
+    const auto Found = Essences.find(Given != Numbers_Given.end() ? Given->second : Track.Track_Number);
+    return Found != Essences.end() ? &Found->second : nullptr;
+}
+
+void File_Mxf::Package_Conclude(const Mxf_Set& Package)
+{
+    const auto Tracks = Sets_Find(Package.Members);
+    for (const auto* const Track : Tracks)
+    {
+        if (Package.Type != Mxf_Set::Material_Package)
+        {
+            if (auto* const Found = Essence_Find(*Track))
+                Essence_Conclude(Track->Track_Number, *Found, *Track);
+            continue;
+        }
+        const auto* const Sequence = Set_Find(Track->Link);
+        if (Sequence && Sequence->Duration != Mxf_Set::Duration_Unknown && Track->Edit_Rate > 0)
+            Stream_Field_Set(0, General_Duration,
+                Text_String::Number_Make(static_cast<double>(Sequence->Duration) * 1000 / Track->Edit_Rate, 0),
+                Replace);
+    }
+    for (const auto* const Descriptor : Descriptors_Find(Package))
+        if (const auto* const Found = Essence_Described(Package, *Descriptor))
+            Descriptor_Apply(*Descriptor, Found->Kind, Found->Pos);
+}
+
+/// Null when the essence isn't in this file.
+File_Mxf::Essence* File_Mxf::Essence_Described(const Mxf_Set& Package, const Mxf_Set& Descriptor)
+{
+    for (const auto* const Track : Sets_Find(Package.Members))
+        if (auto* const Found = Track->Track_Id == Descriptor.Track_Id ? Essence_Find(*Track) : nullptr)
+            return Found->Kind == Descriptor.Kind() ? Found : nullptr;
+    auto& [Number, Only] = *Essences.begin();
+    return Essences.size() == 1 && Only.Kind == Descriptor.Kind() ? &Only : nullptr;
+}
+
+void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description)
+{
+    if (Track.Pos != Stream_None || Track.Kind == Stream_Kind::None)
+        return;
+    auto* const Parser = Track.Parser.get();
+    if (Parser)
+        Parser->Parse_Finish();
+    Stream_Create(Stream_Kind::None);
+    Track.Pos = Stream_Create(Track.Kind);
+    if (Track.Pos == Stream_None)
+        return;
+    const bool Has_Id = Description.Track_Id != Mxf_Set::None;
+    Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID", Has_Id ? Description.Track_Id : Number);
+    if (!Has_Id)
+        Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
+    if (Track.Dv && Description.Edit_Rate > 0)
+        Stream_Field_Set(Track.Pos, Video_FrameRate, Description.Edit_Rate);
+    Subparser_Stream_Merge(Parser, Track.Kind, 0, Track.Pos);
+    if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
+        Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
+    Duration_Set(Track, Description);
+    if (Track.Kind == Stream_Kind::Video && Parser)
+        Muxed_Streams_Conclude(Track);
+}
+
+/// As the tracks promise it, which may be more than there is.
+void File_Mxf::Duration_Set(const Essence& Track, const Mxf_Set& Description)
+{
+    const auto* const Sequence = Set_Find(Description.Link);
+    auto Duration = Sequence ? Sequence->Duration : Mxf_Set::Duration_Unknown;
+    if (Duration == Mxf_Set::Duration_Unknown && Track.Dv)
+        // The recording was interrupted.
+        Duration = Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").UInt64_Parse();
+    if (!Duration || Duration == Mxf_Set::Duration_Unknown || Description.Edit_Rate <= 0)
+        return;
+    Stream_Field_Set(Track.Pos, Generic_Field_Index(Track.Kind, Generic_Field::Duration),
+        Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
+    if (Track.Kind == Stream_Kind::Video)
+        Stream_Field_Set(Track.Pos, Video_FrameCount, Duration, Replace);
+}
+
+/// The audio of DV, and captions.
+void File_Mxf::Muxed_Streams_Conclude(const Essence& Track)
+{
+    auto* const Parser = Track.Parser.get();
+    if (Track.Dv && Stream_Field_Get(0, General_Recorded_Date).empty())
+        Stream_Field_Set(0, General_Recorded_Date, Parser->Stream_Field_Get(0, General_Recorded_Date));
+    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Parser_Pos = 0; Parser_Pos < Parser->Stream_Count_Query(Kind); Parser_Pos++)
+        {
+            const auto Pos = Stream_Create(Kind);
+            Subparser_Stream_Merge(Parser, Kind, Parser_Pos, Pos);
+            Muxed_Stream_Describe(*this, Kind, Pos, Track.Pos);
+        }
+}
+
+/// Adds what the stream itself doesn't tell.
+void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos)
+{
+    const auto Set = [&](std::u16string_view Name, const Field_Value& Value, bool Is_Known = true) {
+        if (Is_Known && !Value.Text.empty() && Stream_Field_Get_Named(Kind, Pos, Name).empty())
+            Stream_Field_Set_Named(Kind, Pos, Name, Value);
+    };
+    const auto Coding = Mxf_Coding_Find(Descriptor.Coding);
+    Set(u"Format", Coding.Format);
+    Set(u"Format_Version", Coding.Version);
+    Set(u"Resolution", Descriptor.Resolution, Descriptor.Resolution);
+    if (Descriptor.Duration != Mxf_Set::Duration_Unknown && Descriptor.Edit_Rate > 0)
+        Set(u"Duration",
+            Text_String::Number_Make(static_cast<double>(Descriptor.Duration) * 1000 / Descriptor.Edit_Rate, 0));
+    if (Kind == Stream_Kind::Audio)
+    {
+        Set(u"SamplingRate", Text_String::Number_Make(Descriptor.Sampling_Rate, 0), Descriptor.Sampling_Rate > 0);
+        Set(u"Channel(s)", Descriptor.Channels, Descriptor.Channels);
+        Set(u"BitRate", uint64_t{Descriptor.Bytes_Per_Second} * 8, Descriptor.Bytes_Per_Second);
+        const auto Bit_Rate = Descriptor.Sampling_Rate * Descriptor.Channels * Descriptor.Resolution;
+        if (Stream_Field_Get(Pos, Audio_Format) == u"PCM")
+            Set(u"BitRate", Text_String::Number_Make(Bit_Rate, 0), Bit_Rate > 0);
+        return;
+    }
+
+    if (Descriptor.Frame_Layout == Layout_Separate_Fields &&
+        Stream_Field_Get(Pos, Video_Height).UInt32_Parse() * uint64_t{2} == Descriptor.Height())
+        Stream_Field_Set(Pos, Video_Height, Descriptor.Height(), Replace); // each picture is a field
+    Set(u"Width", Descriptor.Width(), Descriptor.Width());
+    Set(u"Height", Descriptor.Height(), Descriptor.Height());
+    Set(u"FrameRate", Descriptor.Edit_Rate, Descriptor.Edit_Rate > 0);
+    Set(u"BitRate", Descriptor.Bit_Rate, Descriptor.Bit_Rate);
+    if (Descriptor.Profile_Level & 0x70 && Descriptor.Profile_Level & 0x0F)
+        Set(u"Format_Profile", Mpegv_Profile_Level_Name(Descriptor.Profile_Level));
+    if (Descriptor.Coded_Content == 1 || Descriptor.Coded_Content == 2)
+        Set(u"ScanType", Descriptor.Coded_Content == 1 ? u"Progressive" : u"Interlaced");
+    Set(u"ScanType", Descriptor.Frame_Layout ? u"Interlaced" : u"Progressive", Descriptor.Frame_Layout != UINT8_MAX);
+    if (Descriptor.Aspect_Ratio <= 0)
+        return;
+    const Field_Value Ratio = Descriptor.Aspect_Ratio;
+    const auto Ratio_Own = Stream_Field_Get(Pos, Video_DisplayAspectRatio);
+    if (Ratio_Own == Ratio.Text)
+        return;
+    Stream_Field_Erase(Pos, Video_PixelAspectRatio);
+    Stream_Field_Set(Pos, Video_DisplayAspectRatio, Ratio, Replace);
+    if (!Ratio_Own.empty())
+        Stream_Field_Set(Pos, Video_DisplayAspectRatio_Original, Ratio_Own);
+}
+
+void File_Mxf::Preface_Conclude()
+{
+    const auto* const Found = Set_Find(Preface);
+    if (!Found)
+        return;
+    Stream_Field_Set(0, General_Encoded_Date, Timestamp_Text(Found->Modified), Replace);
+    Stream_Field_Set(0, General_Format_Profile, Operational_Pattern_Name(Found->Operational_Pattern));
+    for (const auto* const Program : Sets_Find(Found->Members))
+    {
+        if (Program->Product.empty())
+            continue;
+        const auto Name =
+            Program->Company.empty() ? Program->Product : Text_String(Program->Company + u" " + Program->Product);
+        Text_String Version;
+        for (const auto Number : Program->Version)
+            Version += (Version.empty() ? u"" : u".") + Text_String::Number_Make(Number);
+        if (Program->Version == Mxf_Version())
+            Version = Program->Version_Text;
+        Stream_Field_Set(
+            0, General_Encoded_Application, Version.empty() ? Name : Text_String(Name + u" " + Version), Replace);
+        Stream_Field_Set(0, General_Encoded_Library_Name, Name, Replace);
+        Stream_Field_Set(0, General_Encoded_Library_Version, Version, Replace);
+    }
+}
+
+/// A file with a single picture stream is known by the name of that.
+void File_Mxf::Commercial_Name_Conclude()
+{
+    constexpr struct
+    {
+        std::u16string_view Format;
+        bool Is_Intra;
+        std::u16string_view Colorimetry;
+        std::u16string_view Bit_Rate;
+        std::u16string_view Name;
+    } Names[] = {
+        {u"AVC", true, u"4:2:0", u"56064000", u"AVC-Intra 50"},
+        {u"AVC", true, u"4:2:2", u"113664000", u"AVC-Intra 100"},
+        {u"MPEG Video", true, u"4:2:2", u"30000000", u"XDCAM IMX 30"},
+        {u"MPEG Video", true, u"4:2:2", u"40000000", u"XDCAM IMX 40"},
+        {u"MPEG Video", true, u"4:2:2", u"50000000", u"XDCAM IMX 50"},
+        {u"MPEG Video", false, u"4:2:0", u"18000000", u"XDCAM HD 18"},
+        {u"MPEG Video", false, u"4:2:0", u"25000000", u"XDCAM HD 25"},
+        {u"MPEG Video", false, u"4:2:0", u"35000000", u"XDCAM HD 35"},
+        {u"MPEG Video", false, u"4:2:2", u"50000000", u"XDCAM HD422"},
+    };
+
+    if (Stream_Count_Query(Stream_Kind::Video) != 1)
+        return;
+    Streams_Complete_Pass(); // the names go by the bit rate
+    Text_String Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny);
+    if (Name.empty() && Stream_Field_Get(0, Video_Format) == u"DV")
+        Name = u"DV";
+    bool Has_Container = !Name.empty();
+    for (const auto& Row : Names)
+        if (Name.empty() && Stream_Field_Get(0, Video_Format) == Row.Format &&
+            (Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1") == Row.Is_Intra &&
+            Stream_Field_Get(0, Video_Colorimetry) == Row.Colorimetry &&
+            Stream_Field_Get(0, Video_BitRate) == Row.Bit_Rate)
+        {
+            Name = Row.Name;
+            Has_Container = Row.Format == u"AVC";
+            Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);
+        }
+    if (Name.empty())
+        return;
+    Stream_Field_Set(0, General_Format_Commercial_IfAny, Name);
+    if (Has_Container)
+        Stream_Field_Set(0, General_Format_Commercial, u"MXF " + Name);
+}
