@@ -51,8 +51,8 @@ void File_Mxf::Essence_Begin()
         Essence_Open(Track, Number);
     if (!Essence_Is_Wanted(Track))
     {
-        Span_Skip();
-        Essence_End_Check();
+        if (!Essence_End_Check())
+            Span_Skip();
         return;
     }
     const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, File_DvDif::Block_Size);
@@ -65,10 +65,8 @@ void File_Mxf::Essence_Feed()
 {
     Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
     Subparser_Feed_Rest(Essence_Current->Parser.get());
-    if (Essence_Is_Wanted(*Essence_Current))
-        return;
-    Parse_Jump(Span_End_At(Span_Level - 1));
-    Essence_End_Check();
+    if (!Essence_End_Check() && !Essence_Is_Wanted(*Essence_Current))
+        Parse_Jump(Span_End_At(Span_Level - 1));
 }
 
 void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
@@ -130,18 +128,22 @@ bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
 }
 
 /// A file that is only described is left when its streams are. The end of it may know more of them than its beginning.
-void File_Mxf::Essence_End_Check()
+bool File_Mxf::Essence_End_Check()
 {
     const auto Is_Stream = [](const auto& Track) { return Track.second.Kind != Stream_Kind::None; };
-    const auto Is_Read = [this](const auto& Track) { return Essence_Is_Wanted(Track.second); };
-    const bool Is_Complete = Streams_Described && Essences.size() >= Streams_Described &&
+    const auto Is_Picture = [](const auto& Track) { return Track.second.Kind == Stream_Kind::Video; };
+    const auto Is_Wanted = [this](const auto& Track) { return Essence_Is_Wanted(Track.second); };
+    // DV may still come, behind the sound.
+    const bool May_Come = Settings->DvDif_Analysis_Read() && std::ranges::none_of(Essences, Is_Picture);
+    const bool Is_Complete = Streams_Described && Essences.size() >= Streams_Described && !May_Come &&
                              std::cmp_greater_equal(std::ranges::count_if(Essences, Is_Stream), Streams_Described) &&
-                             std::ranges::none_of(Essences, Is_Read);
+                             std::ranges::none_of(Essences, Is_Wanted);
     const bool Is_Enough = Span_Position() >= Description_Maximum && !Settings->DvDif_Analysis_Read();
     if (!Is_Complete && !Is_Enough)
-        return;
+        return false;
     if (const auto Footer = std::exchange(Footer_Position, 0); Footer > Span_Position())
         Parse_Jump(Footer);
     else
         Parse_Finish();
+    return true;
 }

@@ -197,6 +197,7 @@ void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, siz
     Set(u"Height", Descriptor.Height(), Descriptor.Height());
     Set(u"FrameRate", Descriptor.Edit_Rate, Descriptor.Edit_Rate > 0);
     Set(u"BitRate", Descriptor.Bit_Rate, Descriptor.Bit_Rate);
+    Set(u"BitRate", Stream_Field_Get(Pos, Video_BitRate_Nominal));
     if (Descriptor.Profile_Level & 0x70 && Descriptor.Profile_Level & 0x0F)
         Set(u"Format_Profile", Mpegv_Profile_Level_Name(Descriptor.Profile_Level));
     if (Descriptor.Coded_Content == 1 || Descriptor.Coded_Content == 2)
