@@ -134,20 +134,20 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
         Muxed_Streams_Conclude(Track);
 }
 
-/// As the tracks promise it, which may be more than there is.
+/// As the track promises it, which may be more than there is, or less when a recording was interrupted.
 void File_Mxf::Duration_Set(const Essence& Track, const Mxf_Set& Description)
 {
     const auto* const Sequence = Set_Find(Description.Link);
-    auto Duration = Sequence ? Sequence->Duration : Mxf_Set::Duration_Unknown;
-    if (Duration == Mxf_Set::Duration_Unknown && Track.Dv)
-        // The recording was interrupted.
-        Duration = Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").UInt64_Parse();
-    if (!Duration || Duration == Mxf_Set::Duration_Unknown || Description.Edit_Rate <= 0)
-        return;
-    Stream_Field_Set(Track.Pos, Generic_Field_Index(Track.Kind, Generic_Field::Duration),
-        Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
-    if (Track.Kind == Stream_Kind::Video)
+    const bool Is_Known = Sequence && Sequence->Duration != Mxf_Set::Duration_Unknown;
+    auto Duration = Is_Known ? Sequence->Duration : 0;
+    if (Track.Dv)
+        Duration = std::max(
+            Duration, Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").UInt64_Parse());
+    if (Duration && Track.Kind == Stream_Kind::Video)
         Stream_Field_Set(Track.Pos, Video_FrameCount, Duration, Replace);
+    if (Duration && Description.Edit_Rate > 0)
+        Stream_Field_Set(Track.Pos, Generic_Field_Index(Track.Kind, Generic_Field::Duration),
+            Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
 }
 
 /// The audio of DV, and captions.
