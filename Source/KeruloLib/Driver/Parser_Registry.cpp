@@ -34,6 +34,7 @@
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
+#include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
@@ -63,6 +64,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Mxf", 12, Make<File_Mxf>},
+    {u"MpegPs", 10, Make<File_MpegPs>},
     {u"Riff", 16, Make<File_Riff>},
     {u"Ac3", 31, Make<File_Ac3>},
     {u"", 32, Make<File_Adif>},

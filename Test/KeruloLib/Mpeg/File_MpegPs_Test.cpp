@@ -1,0 +1,154 @@
+#include "KeruloLib/Mpeg/File_MpegPs.h"
+
+#include "../../Support/Media.h"
+#include "../Framework/Feed_Help.h"
+
+#include <sstream>
+
+namespace
+{
+using namespace std::string_literals;
+
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
+std::string Pack(uint32_t Mux_Rate = 20000)
+{
+    return "\0\0\1\xBA"s + Bits_BE({{1, 2}, {0, 3}, {1, 1}, {0, 15}, {1, 1}, {0, 15}, {1, 1}, {0, 9}, {1, 1},
+                               {Mux_Rate, 22}, {3, 2}, {31, 5}, {0, 3}});
+}
+
+std::string Timestamp(uint8_t Prefix, uint64_t Time)
+{
+    return Bits_BE(
+        {{Prefix, 4}, {Time >> 30, 3}, {1, 1}, {Time >> 15 & 0x7FFF, 15}, {1, 1}, {Time & 0x7FFF, 15}, {1, 1}});
+}
+
+/// An MPEG-2 packet with a PTS.
+std::string Packet(uint8_t Id, uint64_t Time, const std::string& Payload, bool Is_Bounded = true)
+{
+    const auto Rest = "\x80\x80\x05"s + Timestamp(2, Time) + Payload;
+    return "\0\0\1"s + static_cast<char>(Id) + Bytes_BE(Is_Bounded ? Rest.size() : 0, 2) + Rest;
+}
+
+/// A tenth of a second of DVD audio, 48 kHz and mono; the first unit begins after some bytes of the one before.
+std::string Pcm(size_t Before = 0)
+{
+    return "\xA0\x01"s + Bytes_BE(4 + Before, 2) + "\0\0\x80"s + std::string(Before + 9600, '\0');
+}
+}
+
+TEST(File_MpegPs, Real_Files)
+{
+    const auto Fields = [](const std::string& Options, const char* Extension) {
+        return Feed_Every_Way<File_MpegPs>(File_Read(Media_Make("-f lavfi -i testsrc2=size=176x144:rate=25 "
+                                                                "-f lavfi -i sine=sample_rate=48000 -t 2 " +
+                                                                    Options,
+            Extension)));
+    };
+    Lines_Expect(Fields("-bf 2 -b:v 150k -c:v mpeg2video -c:a ac3 -b:a 96k", "vob"),
+        {"General 0 Format=MPEG-PS", "General 0 Duration=2016", "Video 0 ID=224", "Video 0 ID/String=224 (0xE0)",
+            "Video 0 Format=MPEG Video", "Video 0 Duration=2000", "Video 0 FrameCount=50", "Video 0 Delay=540.000",
+            "Audio 0 ID=128", "Audio 0 Format=AC-3", "Audio 0 Duration=2016", "Audio 0 BitRate=96000"});
+    Lines_Expect(Fields("-b:v 150k -c:v mpeg2video -c:a dca -strict -2 -ac 2", "vob"),
+        {"Audio 0 ID=136", "Audio 0 Format=DTS", "Audio 0 Duration=2005"});
+    Lines_Expect(Fields("-b:v 150k -bf 2 -c:v mpeg1video -c:a mp2 -b:a 64k -f mpeg", "mpg"),
+        {"General 0 InternetMediaType=video/mpeg", "Video 0 Format_Version=Version 1", "Video 0 Duration=2000",
+            "Audio 0 ID=192", "Audio 0 Format=MPEG Audio"});
+}
+
+TEST(File_MpegPs, Long_Files_Are_Sampled)
+{
+    const auto File = File_Read(Media_Make("-f lavfi -i testsrc2=size=352x288:rate=25 -f lavfi -i sine "
+                                           "-t 50 -bf 2 -b:v 1500k -minrate 1500k -maxrate 1500k -bufsize 400k "
+                                           "-c:v mpeg2video -c:a ac3 -b:a 96k",
+        "vob"));
+    ASSERT_GT(File.size(), 8u * 1024 * 1024);
+    File_MpegPs Parser;
+    Lines_Expect(Feed(Parser, File, {0x1E000}), {"Video 0 Duration=50000", "Video 0 FrameCount=1250"});
+    EXPECT_LT(Parser.Sync_First_Offset, 1u);
+}
+
+TEST(File_MpegPs, Dvd_Packets)
+{
+    const auto Found = Feed_Every_Way<File_MpegPs>(Pack() + Packet(0xBD, 900000, Pcm()) + "\0\0\1\xBF\0\4menu"s +
+                                                   "\0\0\1\xBF\0\4menu"s + Packet(0xBD, 903000, "\x20picture"s) +
+                                                   Pack() + Packet(0xBD, 909000, Pcm(100)) + "\0\0\1\xB9"s);
+    Lines_Expect(Found, {"General 0 MenuCount=1", "Menu 0 Format=DVD-Video", "Text 0 ID=32", "Text 0 Format=RLE",
+                            "Audio 0 ID=160", "Audio 0 Format=PCM", "Audio 0 Delay=10000.000", "Audio 0 Duration=200"});
+}
+
+TEST(File_MpegPs, Clock_Wraps)
+{
+    const auto Padding = "\0\0\1\xBE\xFF\xFF"s + std::string(0xFFFF, '\xFF');
+    const auto Found = Feed_Every_Way<File_MpegPs>(
+        Pack() + Packet(0xBD, 8'589'000'000, Pcm()) + Padding + Padding + Packet(0xBD, 1'000'000, Pcm()));
+    Lines_Expect(Found, {"Audio 0 Duration=21595"});
+}
+
+TEST(File_MpegPs, Durations_That_The_Size_Contradicts)
+{
+    // Somebody has put two recordings together.
+    const auto Found =
+        Feed_Every_Way<File_MpegPs>(Pack() + Packet(0xBD, 0, Pcm()) + Packet(0xBD, 90000 * 60 * 60, Pcm()));
+    Lines_Expect(Found, {"Audio 0 Duration=201"}); // by its size
+}
+
+TEST(File_MpegPs, Stream_Map)
+{
+    const auto Map = "\0\0\1\xBC\0\x12\xE0\xFF\0\0\0\x08\x1B\xE0\0\0\x81\xBD\0\0\0\0\0\0"s;
+    const auto System = "\0\0\1\xBB\0\x09\x80\x9C\x41\x04\x21\x7F\xE0\xE0\xE8"s;
+    const auto Found = Feed_Every_Way<File_MpegPs>(
+        Pack() + System + Map + Packet(0xE0, 90000, "no video"s) + Packet(0xBD, 90000, Pcm()));
+    Lines_Expect(Found,
+        {"General 0 VideoCount=1", "General 0 AudioCount=1", "Video 0 ID=224", "Video 0 Format=AVC", "Audio 0 ID=160"});
+}
+
+TEST(File_MpegPs, Packets_Alone)
+{
+    const auto Video = File_Read(Media_Make("-f lavfi -i testsrc2=size=352x288:rate=25 -t 0.4 -b:v 150k", "m2v"));
+    const auto Found = Feed_Every_Way<File_MpegPs>(
+        Packet(0xE0, 90000, Video.substr(0, 5000), false) + Packet(0xE0, 93600, Video.substr(5000), false));
+    Lines_Expect(Found,
+        {"General 0 Format=MPEG-PS", "Video 0 Format=MPEG Video", "Video 0 Width=352", "Video 0 Delay=1000.000"});
+}
+
+TEST(File_MpegPs, Chance_Start_Codes)
+{
+    const std::string Inputs[] = {
+        Pack() + "x" + Packet(0xC0, 0, "audio"), // something else than a start code follows
+        "x" + Packet(0xE0, 0, "video"),
+        "x\0\0\1\xBAxxxxxxxxxxxx\0\0\1\xE0"s,
+    };
+    for (const auto& Input : Inputs)
+        EXPECT_EQ(Feed_Every_Way<File_MpegPs>(Input), "");
+
+    // Whatever comes then, a program stream has begun long before.
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
+    static Analysis_Settings Settings;
+    File_MpegPs Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Parser.Input_Open(1 << 30);
+    const std::string Block = "\0\0\1\xE0"s + std::string((1 << 20) - 4, 'x');
+    size_t Blocks = 0;
+    for (; !Parser.Is_Finished() && Blocks < 20; Blocks++)
+        Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Block.data()) + (Blocks ? 0 : 1), Block.size() - !Blocks);
+    EXPECT_LT(Blocks, 12u);
+    Library_Settings::Get().Defaults_Set();
+}
+
+TEST(File_MpegPs, Recording_Date_Of_Camcorders)
+{
+    File_MpegPs Parser;
+    Parser.Pes_Only = true;
+    Parser.Pes_Form = 2;
+    Parser.Ts_Registration = 0x54534856;
+    Parser.Ts_Stream_Type = 0xA1;
+    const auto Date = std::string(36, '\0') + "\x24\x12\x09\xFF\x56\x34\x21\xFF"s;
+    Lines_Expect(Feed(Parser, "\0\0\1\xBF"s + Bytes_BE(Date.size(), 2) + Date),
+        {"General 0 Encoded_Date=UTC 2009-12-24 21:34:56", "General 0 Duration_End=UTC 2009-12-24 21:34:56"});
+}
