@@ -1,6 +1,7 @@
 #include "KeruloLib/Container/File_Flv.h"
 
 #include "KeruloLib/Container/File_Rm.h"
+#include "KeruloLib/Container/Flash_Codecs.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -12,26 +13,9 @@ constexpr size_t Tag_Header_Size = 11;
 constexpr size_t Tags_Examined = 60;
 constexpr size_t Frames_Compared = 30;
 
-struct Codec_Row
-{
-    std::u16string_view Format;
-    std::u16string_view Profile;
-    std::u16string_view Codec;
-};
-
-constexpr Codec_Row Video_Codecs[] = {
-    {},
-    {},
-    {u"H.263", u"", u"Sorenson H263"},
-    {u"Screen video", u"", u"Screen video"},
-    {u"VP6", u"", u"On2 VP6"},
-    {u"VP6", u"Alpha channel", u"On2 VP6 with alpha channel"},
-    {u"Screen video 2", u"", u"Screen video 2"},
-    {u"AVC", u"", u"AVC"},
-};
 constexpr uint8_t Codec_Avc = 7;
 
-constexpr Codec_Row Audio_Codecs[16] = {
+constexpr Flash_Codec Audio_Codecs[16] = {
     {u"PCM", u"", u"Uncompressed"},
     {u"ADPCM", u"", u"ADPCM"},
     {u"MPEG Audio", u"Version 1 / Layer 3", u"MPEG-1 Audio Layer 3"},
@@ -236,9 +220,9 @@ void File_Flv::Video_Tag()
 
     if (!Stream_Count_Query(Stream_Kind::Video))
         Stream_Create(Stream_Kind::Video);
-    if (Stream_Field_Get(0, Video_Format).empty() && Codec < std::size(Video_Codecs))
+    if (Stream_Field_Get(0, Video_Format).empty() && Codec < Flash_Video_Codecs.size())
     {
-        const auto& Row = Video_Codecs[Codec];
+        const auto& Row = Flash_Video_Codecs[Codec];
         if (!Row.Format.empty())
             Stream_Field_Set(0, Video_Format, Row.Format);
         if (!Row.Profile.empty())
@@ -390,13 +374,11 @@ void File_Flv::Audio_Tag()
     const uint8_t Format = Header >> 4;
     if (Stream_Field_Get(0, Audio_Format).empty())
     {
-        static constexpr uint16_t Sampling_Rates[] = {5500, 11025, 22050, 44100};
-        // Speech has its own rate, whatever the header says.
-        const uint16_t Speech_Rate = Format == 5 ? 8000 : Format == 4 || Format == 11 ? 16000 : 0;
+        const uint16_t Speech_Rate = Flash_Speech_Rate(Format);
         Stream_Field_Set(0, Audio_Channel_s_, (Header & 0x01) && !Speech_Rate ? 2 : 1, Field_Write::Replace);
         Stream_Field_Set(0, Audio_Resolution, Header & 0x02 ? 16 : 8, Field_Write::Replace);
-        Stream_Field_Set(
-            0, Audio_SamplingRate, Speech_Rate ? Speech_Rate : Sampling_Rates[Header >> 2 & 3], Field_Write::Replace);
+        Stream_Field_Set(0, Audio_SamplingRate, Speech_Rate ? Speech_Rate : Flash_Sampling_Rates[Header >> 2 & 3],
+            Field_Write::Replace);
         const auto& Row = Audio_Codecs[Format];
         if (!Row.Format.empty())
             Stream_Field_Set(0, Audio_Format, Row.Format);

@@ -22,6 +22,7 @@
 #include "KeruloLib/Container/File_Flv.h"
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
+#include "KeruloLib/Container/File_Swf.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Archives.h"
@@ -114,6 +115,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Flic", 26, Make<File_Flic>},
     {u"AvsV", 30, Make<File_AvsV>},
     {u"Flv", 6, Make<File_Flv>},
+    {u"Swf", 19, Make<File_Swf>},
     {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
