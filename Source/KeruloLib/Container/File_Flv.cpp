@@ -342,7 +342,9 @@ void File_Flv::Video_Avc()
     {
         if (!Video.Parser)
         {
-            Video.Parser = Parser_Make(u"Avc_Configured");
+            Video.Parser = Parser_Make(u"Avc");
+            if (Video.Parser)
+                Video.Parser->Sync_Required = false; // a configuration record comes first
             Subparser_Open(Video.Parser.get(), Input_Size);
         }
         Subparser_Feed_Rest(Video.Parser.get());

@@ -20,6 +20,7 @@
 #include "KeruloLib/Audio/File_TwinVQ.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Container/File_Flv.h"
+#include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Container/File_Swf.h"
@@ -116,6 +117,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"AvsV", 30, Make<File_AvsV>},
     {u"Flv", 6, Make<File_Flv>},
     {u"Swf", 19, Make<File_Swf>},
+    {u"Mk", 8, Make<File_Mk>},
     {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},

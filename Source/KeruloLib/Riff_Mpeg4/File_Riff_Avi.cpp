@@ -1,5 +1,6 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>
@@ -12,42 +13,7 @@ constexpr uint64_t Type_Mids = Element_Code("mids").Value;
 constexpr uint64_t Type_Txts = Element_Code("txts").Value;
 constexpr uint64_t Type_Vids = Element_Code("vids").Value;
 
-constexpr size_t Bitmap_Header_Size = 40;
 constexpr size_t Dv_Information_Size = 32;
-
-/// The compression of a bitmap header is a number or four characters.
-Text_String Compression_Text(uint32_t Compression)
-{
-    if (!(Compression & 0x00FFFFFF) && Compression >> 24 < 4)
-        return u"0x0000000" + Text_String::Number_Make(Compression >> 24);
-    for (int Shift = 0; Shift < 32; Shift += 8)
-        if ((Compression >> Shift & 0xFF) < 0x20 || (Compression >> Shift & 0xFF) > 0x7E)
-            return {};
-    return Text_String::FourCC_Make(Compression);
-}
-
-const Text_String& Video_Codec_Cell(const Text_String& Codec, size_t Column)
-{
-    return Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, Codec, Column);
-}
-
-/// Bits of a colour component, from the bits of a pixel; 0 when they don't tell.
-unsigned Component_Bits(const Text_String& Codec, unsigned Pixel_Bits)
-{
-    const auto& Format = Video_Codec_Cell(Codec, 1);
-    const auto& Colours = Video_Codec_Cell(Codec, 7);
-    if (Codec == u"DIV3" || (Codec == u"tscc" && Pixel_Bits == 32))
-        return 8;
-    if (Codec == u"DXSB")
-        return Pixel_Bits;
-    if (Colours.find(u"RGBA") != Text_None)
-        return Pixel_Bits / 4;
-    if (Colours.find(u"RGB") != Text_None)
-        return Pixel_Bits > 16 && Pixel_Bits != 32 ? Pixel_Bits / 3 : 8;
-    if (Codec == u"VP62" || Format == u"H.263" || Format == u"VC-1")
-        return Pixel_Bits / 3;
-    return 0;
-}
 }
 
 void File_Riff::Avih_Read()
@@ -169,7 +135,7 @@ void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
 /// Type 1 of DV in AVI: the stream's data holds the audio too.
 void File_Riff::Stream_Format_DvInterleaved()
 {
-    if (Span_Left() == Bitmap_Header_Size + Dv_Information_Size)
+    if (Span_Left() == Bitmap_Format::Size + Dv_Information_Size)
         Stream_Format_Video(); // some writers put a bitmap header before the DV information
     else if (Span_Left() >= Dv_Information_Size)
         Stream_Create(Stream_Kind::Video);
@@ -180,16 +146,13 @@ void File_Riff::Stream_Format_DvInterleaved()
 
 void File_Riff::Stream_Format_Video()
 {
-    Buffer_Skip_Bytes(4);
-    const auto Width = Buffer_Read_Int32LE();
-    const auto Height = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(2);
-    const auto Bit_Count = Buffer_Read_Int16LE();
-    const auto Compression = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(std::min<size_t>(Span_Left(), 20));
-
-    Stream_Current().Compression = Compression;
-    const auto Codec = Compression_Text(Compression);
+    const auto Header = Buffer_Read_Span(Bitmap_Format::Size_Read);
+    if (!Span_Is_Healthy())
+        return;
+    Buffer_Skip_Bytes(std::min(Span_Left(), Bitmap_Format::Size - Bitmap_Format::Size_Read));
+    const auto Format = Bitmap_Format::Read(Header);
+    Stream_Current().Compression = Format.Compression;
+    const auto Codec = Format.Codec();
     const bool Is_Text = Codec == u"DXSB"; // subtitles drawn as pictures
     const auto Kind = Is_Text ? Stream_Kind::Text : Stream_Kind::Video;
     const auto Pos = Stream_Create(Kind);
@@ -198,18 +161,8 @@ void File_Riff::Stream_Format_Video()
 
     if (Is_Text)
         Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
-    Codec_Id_Fill(Codec, Kind, Pos, CodecID_Family::Riff);
-    Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Codec), Codec);
-    Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Codec_CC), Codec);
-    Stream_Field_Set_Named(Kind, Pos, u"Width", Width, Field_Write::Replace);
-    // A negative height tells that the rows are stored from the top.
-    Stream_Field_Set_Named(Kind, Pos, u"Height", Height > INT32_MAX ? 0 - Height : Height, Field_Write::Replace);
-    if (const auto Resolution = Component_Bits(Codec, Bit_Count))
-        Stream_Field_Set_Named(Kind, Pos, u"Resolution", Resolution);
-    const auto& Colours = Video_Codec_Cell(Codec, 7);
-    if (Bit_Count == 32 && Codec != u"tscc" && Colours.find(u"RGB") != Text_None && Colours.find(u"RGBA") == Text_None)
-        Stream_Field_Set(Pos, Video_Format, u"RGBA", Field_Write::Replace);
-    Video_Parser_Make(Video_Codec_Cell(Codec, 1));
+    Format.Describe(*this, Kind, Pos);
+    Video_Parser_Make(Format.Format());
 }
 
 void File_Riff::Video_Parser_Make(const Text_String& Format)

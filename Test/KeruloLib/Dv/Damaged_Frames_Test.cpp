@@ -1,7 +1,9 @@
+#include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "Support/Avi_File.h"
 #include "Support/Dv_Analysis.h"
+#include "Support/Mkv_File.h"
 #include "Support/Mov_File.h"
 
 #include <sstream>
@@ -167,6 +169,7 @@ TEST_P(Damaged_Frames, Keep_Their_Rows)
     EXPECT_EQ(Dv_Analysis<File_Riff>(Avi, {7001, 0}).Events, Raw.Events);
     for (const auto Order : {Mov_File::Layout::Header_Last, Mov_File::Layout::Fragments})
         EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events) << int(Order);
+    EXPECT_EQ(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames)).Events, Raw.Events);
 }
 
 /// AVI has an empty chunk for a frame that the capture dropped, QuickTime an empty sample or one that lasts longer.

@@ -1,0 +1,138 @@
+#include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+
+#include <algorithm>
+
+void File_Mk::Streams_Conclude()
+{
+    if (Entry_Open)
+        Track_Complete();
+    if (Segment_Duration > 0 && Time_Scale)
+        Stream_Field_Set(General_Duration, Text_String::Number_Make(Milliseconds(Segment_Duration), 0));
+    for (auto& [Number, Track] : Tracks)
+        Track_Conclude(Track);
+    if (Time_Scale)
+        for (const auto& Atoms : Editions)
+            Chapters_Populate(Atoms);
+    for (const auto& Attached : Attachments)
+        if (Attached.Is_Picture && !Attached.Description.empty())
+            Stream_Field_Set(0, General_Cover, Attached.Description);
+}
+
+void File_Mk::Track_Conclude(Mk_Track& Track)
+{
+    const auto Duration_Field = Generic_Field_Index(Track.Kind, Generic_Field::Duration);
+    const auto Codec_Field = Generic_Field_Index(Track.Kind, Generic_Field::Codec);
+    Text_String Bit_Rate;
+    if (Track.Parser)
+    {
+        const Text_String Duration = Stream_Field_Get(Track.Pos, Duration_Field);
+        const Text_String Codec = Stream_Field_Get(Track.Pos, Codec_Field);
+        Track.Parser->Parse_Finish();
+        if (Track.Kind == Stream_Kind::Audio && Track.Parser->Stream_Count_Query(Stream_Kind::Audio))
+        {
+            Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate);
+            if (Bit_Rate.empty())
+                Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate_Nominal);
+        }
+        Subparser_Stream_Merge(Track.Parser.get(), Track.Kind, 0, Track.Pos);
+        if (Duration_Field.Kind != Stream_Kind::None) // the parser has seen but a few frames
+            Stream_Field_Erase(Track.Pos, Duration_Field);
+        if (!Duration.empty())
+            Stream_Field_Set(Track.Pos, Duration_Field, Duration, Field_Write::Replace);
+        if (Track.Kind == Stream_Kind::Video && !Codec.empty())
+            Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
+        // Captions within the video.
+        for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
+            Subparser_Stream_Merge(Track.Parser.get(), Stream_Kind::Text, Text, Stream_Create(Stream_Kind::Text));
+    }
+
+    if (Track.Kind == Stream_Kind::Video)
+    {
+        if (Track.Display_Aspect > 0)
+        {
+            Stream_Field_Set(Track.Pos, Video_DisplayAspectRatio, Track.Display_Aspect, Field_Write::Replace);
+            const double Width = Stream_Field_Get(Track.Pos, Video_Width).Float64_Parse();
+            const double Height = Stream_Field_Get(Track.Pos, Video_Height).Float64_Parse();
+            if (Width > 0 && Height > 0)
+                Stream_Field_Set(
+                    Track.Pos, Video_PixelAspectRatio, Height * Track.Display_Aspect / Width, Field_Write::Replace);
+        }
+        if (Stream_Field_Get(Track.Pos, Video_FrameRate).empty())
+            Frame_Rate_Test(Track);
+    }
+    else if (Track.Kind == Stream_Kind::Audio)
+        Audio_Resolution_Tidy(*this, Track.Pos);
+    if (Track.Time_First && Time_Scale)
+        Delay_Set(Track, Bit_Rate);
+}
+
+void File_Mk::Frame_Rate_Test(Mk_Track& Track)
+{
+    constexpr size_t Frames_Compared = 30;
+    if (Track.Times.size() < 2)
+        return;
+    std::ranges::sort(Track.Times); // frames come in the order in which they are decoded
+    int64_t Shortest = INT64_MAX;
+    int64_t Longest = 0;
+    for (size_t Frame = 1; Frame < Track.Times.size() && Frame <= Frames_Compared + 1; Frame++)
+    {
+        Shortest = std::min(Shortest, Track.Times[Frame] - Track.Times[Frame - 1]);
+        Longest = std::max(Longest, Track.Times[Frame] - Track.Times[Frame - 1]);
+    }
+    if (static_cast<double>(Longest) >= 1.1 * static_cast<double>(Shortest))
+    {
+        Stream_Field_Set(Track.Pos, Video_FrameRate_Mode, u"VFR", Field_Write::Replace);
+        return;
+    }
+    if (Track.Times.size() <= Frames_Compared)
+        return;
+    const double Frame_Duration =
+        Milliseconds(static_cast<double>(Track.Times[Frames_Compared] - Track.Times.front()) / Frames_Compared);
+    if (Frame_Duration <= 0)
+        return;
+    Stream_Field_Set(Track.Pos, Video_FrameRate, 1000 / Frame_Duration);
+    Stream_Field_Set(Track.Pos, Video_FrameRate_Mode, u"CFR", Field_Write::Replace);
+}
+
+void File_Mk::Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate)
+{
+    double Delay = Milliseconds(static_cast<double>(*Track.Time_First));
+    if (Track.Kind == Stream_Kind::Audio && Track.Parser && Track.Parser->Is_Accepted() &&
+        Stream_Count_Query(Stream_Kind::Video) == 1)
+    {
+        // What the parser passed over is sound too.
+        const auto Skipped = static_cast<double>(Track.Parser->Bytes_Before_Sync());
+        const double Bytes_Per_Second =
+            Track.Bytes_Per_Second ? Track.Bytes_Per_Second : static_cast<double>(Bit_Rate.UInt64_Parse()) / 8;
+        if (Skipped > 0 && Bytes_Per_Second > 0)
+            Delay += Skipped * 1000 / Bytes_Per_Second;
+    }
+    Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Delay", Text_String::Number_Make(Delay, 0), Field_Write::Replace);
+    if (Stream_Count_Query(Stream_Kind::Video) && Stream_Field_Get(0, Video_Delay).empty())
+        Stream_Field_Set(0, Video_Delay, 0, Field_Write::Replace);
+}
+
+void File_Mk::Chapters_Populate(const std::vector<Mk_Chapter_Atom>& Atoms)
+{
+    const auto Pos = Stream_Create(Stream_Kind::Menu);
+    if (Pos == Stream_None)
+        return;
+    Stream_Field_Set(Pos, Menu_Chapters_Pos_Begin, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
+    for (const auto& Atom : Atoms)
+    {
+        if (Atom.Time_Start == Unknown || !Tag_Is_Wanted())
+            continue;
+        Text_String Value;
+        for (const auto& [Language, Name] : Atom.Displays)
+        {
+            if (!Value.empty())
+                Value += u" - ";
+            if (!Language.empty())
+                Value += Library_Settings::Get().Language_Code_Short(Language) + u":";
+            Value += Name;
+        }
+        Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Atom.Time_Start / 1'000'000), Value);
+    }
+    Stream_Field_Set(Pos, Menu_Chapters_Pos_End, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
+}

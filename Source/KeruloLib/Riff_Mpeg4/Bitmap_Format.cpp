@@ -1,0 +1,70 @@
+#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
+
+namespace
+{
+const Text_String& Codec_Cell(const Text_String& Codec, size_t Column)
+{
+    return Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, Codec, Column);
+}
+
+/// Bits of a colour component, from the bits of a pixel; 0 when they don't tell.
+unsigned Component_Bits(const Text_String& Codec, unsigned Pixel_Bits)
+{
+    const auto& Format = Codec_Cell(Codec, 1);
+    const auto& Colours = Codec_Cell(Codec, 7);
+    if (Codec == u"DIV3" || (Codec == u"tscc" && Pixel_Bits == 32))
+        return 8;
+    if (Codec == u"DXSB")
+        return Pixel_Bits;
+    if (Colours.find(u"RGBA") != Text_None)
+        return Pixel_Bits / 4;
+    if (Colours.find(u"RGB") != Text_None)
+        return Pixel_Bits > 16 && Pixel_Bits != 32 ? Pixel_Bits / 3 : 8;
+    if (Codec == u"VP62" || Format == u"H.263" || Format == u"VC-1")
+        return Pixel_Bits / 3;
+    return 0;
+}
+
+uint32_t Number_LE(const uint8_t* Bytes)
+{
+    return Bytes[0] | Bytes[1] << 8 | Bytes[2] << 16 | uint32_t{Bytes[3]} << 24;
+}
+}
+
+Bitmap_Format Bitmap_Format::Read(std::span<const uint8_t> Header)
+{
+    return {Number_LE(&Header[4]), Number_LE(&Header[8]), static_cast<uint16_t>(Header[14] | Header[15] << 8),
+        __builtin_bswap32(Number_LE(&Header[16]))};
+}
+
+Text_String Bitmap_Format::Codec() const
+{
+    if (!(Compression & 0x00FFFFFF) && Compression >> 24 < 4)
+        return u"0x0000000" + Text_String::Number_Make(Compression >> 24);
+    for (int Shift = 0; Shift < 32; Shift += 8)
+        if ((Compression >> Shift & 0xFF) < 0x20 || (Compression >> Shift & 0xFF) > 0x7E)
+            return {};
+    return Text_String::FourCC_Make(Compression);
+}
+
+Text_String Bitmap_Format::Format() const
+{
+    return Codec_Cell(Codec(), 1);
+}
+
+void Bitmap_Format::Describe(File__Analyze& Container, Stream_Kind Kind, size_t Pos) const
+{
+    const auto Name = Codec();
+    Container.Codec_Id_Fill(Name, Kind, Pos, CodecID_Family::Riff);
+    for (const auto Field : {Generic_Field::Codec, Generic_Field::Codec_CC})
+        Container.Stream_Field_Set(Pos, File__Analyze::Generic_Field_Index(Kind, Field), Name);
+    Container.Stream_Field_Set_Named(Kind, Pos, u"Width", Width, Field_Write::Replace);
+    // A negative height tells that the rows are stored from the top.
+    Container.Stream_Field_Set_Named(
+        Kind, Pos, u"Height", Height > INT32_MAX ? 0 - Height : Height, Field_Write::Replace);
+    if (const auto Resolution = Component_Bits(Name, Bit_Count))
+        Container.Stream_Field_Set_Named(Kind, Pos, u"Resolution", Resolution);
+    const auto& Colours = Codec_Cell(Name, 7);
+    if (Bit_Count == 32 && Name != u"tscc" && Colours.find(u"RGB") != Text_None && Colours.find(u"RGBA") == Text_None)
+        Container.Stream_Field_Set(Pos, Video_Format, u"RGBA", Field_Write::Replace);
+}

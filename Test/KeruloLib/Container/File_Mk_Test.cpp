@@ -1,0 +1,97 @@
+#include "KeruloLib/Container/File_Mk.h"
+
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
+#include "Support/Mkv_File.h"
+
+#include <sstream>
+
+using namespace std::string_literals;
+
+namespace
+{
+constexpr uint32_t Tracks = 0x1654AE6B;
+constexpr uint32_t Track_Entry = 0xAE;
+constexpr uint32_t Cluster = 0x1F43B675;
+
+std::string Video_Entry(const std::string& Rest = {})
+{
+    return Mkv_Element(Track_Entry, Mkv_Number(0xD7, 1) + Mkv_Number(0x73C5, 77) + Mkv_Element(0x536E, "Picture") +
+                                        Mkv_Element(0x86, "V_VP8") + Mkv_Number(0x83, 1) +
+                                        Mkv_Element(0xE0, Mkv_Number(0xB0, 720) + Mkv_Number(0xBA, 576) +
+                                                              Mkv_Number(0x54B0, 16) + Mkv_Number(0x54BA, 9)) +
+                                        Rest);
+}
+
+/// Frames with these times between them, in one cluster.
+std::string Blocks(uint16_t First, uint16_t Time)
+{
+    std::string Data = Mkv_Number(0xE7, 1000);
+    for (uint16_t Frame = 0; Frame < 45; Frame++)
+        Data += Mkv_Block(static_cast<uint16_t>(First + Frame * Time), "frame");
+    return Data;
+}
+}
+
+TEST(File_Mk, Describes_Tracks_Whatever_The_Order_Of_Their_Elements)
+{
+    const auto Input = Mkv_File(
+        Mkv_Element(0x1549A966, Mkv_Number(0x2AD7B1, 1000000) + Mkv_Element(0x7BA9, "Title")) + "\0"s +
+        Mkv_Element(Tracks, Mkv_Element(0xEC, std::string(3000, 'v')) + Video_Entry()) +
+        Mkv_Element(0x1043A770,
+            Mkv_Element(0x45B9,
+                Mkv_Element(0xB6, Mkv_Number(0x91, 90'000'000'000) +
+                                      Mkv_Element(0x80, Mkv_Element(0x85, "Intro") + Mkv_Element(0x437C, "eng")) +
+                                      Mkv_Element(0x80, Mkv_Element(0x85, "Debut"))))) +
+        Mkv_Element(0x1941A469, Mkv_Element(0x61A7, Mkv_Element(0x4660, "font/ttf") + Mkv_Element(0x465C, "data")) +
+                                    Mkv_Element(0x61A7, Mkv_Element(0x467E, "Front") + Mkv_Element(0x465C, "data"))) +
+        Mkv_Element(Cluster, Blocks(static_cast<uint16_t>(-40), 40)) + Mkv_Element(Cluster, "not read"));
+    Lines_Expect(Feed_Every_Way<File_Mk>(Input),
+        {"General 0 Format=Matroska", "General 0 Title=Title", "General 0 Cover=Front", "Video 0 ID=1",
+            "Video 0 UniqueID=77", "Video 0 Title=Picture", "Video 0 Width=720", "Video 0 DisplayAspectRatio=1.778",
+            "Video 0 FrameRate=25.000", "Video 0 FrameRate_Mode=CFR", "Video 0 Delay=960",
+            "Menu 0 00:01:30.000=en:Intro - Debut"});
+}
+
+TEST(File_Mk, Reads_Clusters_That_Dont_Tell_Their_Size)
+{
+    const auto Unknown_Size = [](const std::string& Element) {
+        return Element.substr(0, 4) + "\x01\xFF\xFF\xFF\xFF\xFF\xFF\xFF"s + Element.substr(12);
+    };
+    std::string Clusters;
+    for (uint16_t Time = 0; Time < 40; Time++)
+        Clusters += Unknown_Size(Mkv_Element(Cluster, Mkv_Number(0xE7, Time * 40) + Mkv_Block(0, "frame")));
+    const auto File = Mkv_File("");
+    const auto Segment = Unknown_Size(Mkv_Element(0x18538067, Mkv_Element(Tracks, Video_Entry()) + Clusters));
+    Lines_Expect(Feed_Every_Way<File_Mk>(File.substr(0, File.size() - 12) + Segment), {"Video 0 FrameRate_Mode=CFR"});
+}
+
+TEST(File_Mk, Gives_Frames_To_The_Codec_As_They_Were_Laced)
+{
+    const auto Track = Mkv_Element(Track_Entry,
+        Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_AC3") +
+            // Each frame begins with the same bytes, which were left out.
+            Mkv_Element(0x6D80,
+                Mkv_Element(0x6240, Mkv_Element(0x5034, Mkv_Number(0x4254, 3) + Mkv_Element(0x4255, "\x0B\x77"s)))));
+    std::ostringstream Sound;
+    Sound << std::ifstream(Media_Make("-f lavfi -i sine=r=48000 -t 0.2 -ac 2 -b:a 192k", "ac3"), std::ios::binary)
+                 .rdbuf();
+    std::string Frames;
+    for (size_t Frame = 0; Frame < 3; Frame++)
+        Frames += Sound.str().substr(Frame * 768 + 2, 766);
+    const auto Laced = [&](uint8_t Lacing, const std::string& Sizes) {
+        const auto Block = "\x81\0\0"s + static_cast<char>(Lacing << 1) + "\2" + Sizes + Frames;
+        return Mkv_File(Mkv_Element(Tracks, Track) + Mkv_Element(Cluster, Mkv_Element(0xA0, Mkv_Element(0xA1, Block))));
+    };
+    for (const auto& Input : {Laced(1, "\xFF\xFF\xFF\1\xFF\xFF\xFF\1"s), Laced(2, ""), Laced(3, "\x42\xFE\xBF"s)})
+        Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=AC-3", "Audio 0 SamplingRate=48000"});
+    // Sizes that the block can't hold.
+    for (const auto& Input : {Laced(1, std::string(20, '\xFF') + "\1\1"s), Laced(3, "\x42\xFE\x80"s)})
+        Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=AC-3"});
+}
+
+TEST(File_Mk, Takes_Nothing_Else)
+{
+    EXPECT_EQ(Feed_Every_Way<File_Mk>("\0\0\0\0any other file"s), "");
+    EXPECT_EQ(Feed_Every_Way<File_Mk>(Mkv_Element(0x18538067, Mkv_Element(Tracks, Video_Entry()))), "");
+}
