@@ -24,6 +24,7 @@
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Container/File_Swf.h"
+#include "KeruloLib/Disc/File_Dvdv.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Archives.h"
@@ -123,6 +124,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
     {u"Ogg_Laced", 0, Make<File_Ogg_Laced>},
     {u"Ogg_SubElement", 0, Make<File_Ogg_SubElement>},
+    {u"Dvdv", 5, Make<File_Dvdv>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 
