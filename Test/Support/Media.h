@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 
@@ -31,6 +33,14 @@ inline std::filesystem::path Media_Make(const std::string& Arguments, const std:
         throw std::runtime_error("This failed: " + Command);
     fs::rename(Unfinished, File);
     return File;
+}
+
+/// The bytes of such a file.
+inline std::string Media_Read(const std::string& Arguments, const std::string& Extension)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Media_Make(Arguments, Extension), std::ios::binary).rdbuf();
+    return Content.str();
 }
 
 /// One second of PAL DV.

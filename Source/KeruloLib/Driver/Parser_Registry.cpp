@@ -46,7 +46,9 @@
 #include "KeruloLib/Video/File_AvsV.h"
 #include "KeruloLib/Video/File_Dirac.h"
 #include "KeruloLib/Video/File_Flic.h"
+#include "KeruloLib/Video/File_Mpeg4v.h"
 #include "KeruloLib/Video/File_Mpegv.h"
+#include "KeruloLib/Video/File_Vc1.h"
 
 #include <algorithm>
 #include <array>
@@ -125,6 +127,8 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Ogg_Laced", 0, Make<File_Ogg_Laced>},
     {u"Ogg_SubElement", 0, Make<File_Ogg_SubElement>},
     {u"Dvdv", 5, Make<File_Dvdv>},
+    {u"Mpeg4v", 27, Make<File_Mpeg4v>},
+    {u"Vc1", 29, Make<File_Vc1>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 

@@ -291,6 +291,8 @@ void File_Mpeg4_Descriptors::Es_Parser_Make(std::u16string_view Name)
         return;
     Es_Parser->Payload_Whole = true;
     Es_Parser->Sync_Required = false;
+    if (Name == u"Mpeg4v")
+        Es_Parser->Frame_Count_Limit = 1;
     Subparser_Open(Es_Parser.get(), Input_Size);
 }
 

@@ -191,9 +191,10 @@ void File_Riff::Video_Parser_Make(const Text_String& Format)
                 Stream_Parser_Set(std::move(Parser));
             }
     // Behind the bitmap header stands what the decoder needs.
-    if (Format == u"AVC" && Stream_Current().Parser && Span_Left())
+    if ((Format == u"AVC" || Format == u"MPEG-4 Visual") && Stream_Current().Parser && Span_Left())
     {
-        Stream_Current().Parser->Sync_Required = Buffer_Peek_Int8() != 1;
+        if (Format == u"AVC")
+            Stream_Current().Parser->Sync_Required = Buffer_Peek_Int8() != 1;
         Subparser_Feed_Rest(Stream_Current().Parser.get());
     }
 }

@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Video/Mpegv_Names.h"
 #include "KeruloLib/Video/Picture_Groups.h"
+#include "KeruloLib/Video/Pulldown.h"
 
 #include <algorithm>
 #include <cmath>
@@ -131,39 +132,19 @@ void File_Mpegv::Scan_Populate()
     Gop_Populate();
 }
 
-/// Film on television repeats a field of every other frame, or of every twelfth.
 void File_Mpegv::Pulldown_Populate()
 {
     std::string Fields;
     for (const auto& Shown : Frames)
         if (Shown.Type)
             Fields.append(Shown.Top_Field_First ? "T" : "B").append(Shown.Repeat_First_Field ? "3" : "2");
-    std::string Eleven_Top;
-    std::string Eleven_Bottom;
-    for (int Count = 0; Count < 11; Count++)
-    {
-        Eleven_Top += "T2";
-        Eleven_Bottom += "B2";
-    }
-    const struct
-    {
-        std::string Patterns[2];
-        const char16_t* Name;
-        double Frames_Kept;
-    } Pulldowns[] = {
-        {{"T2T3B2B3T2T3B2B3", "B2B3T2T3B2B3T2T3"}, u"2:3 Pulldown", 24.0 / 30},
-        {{Eleven_Top + "T3" + Eleven_Bottom + "B3", Eleven_Bottom + "B3" + Eleven_Top + "T3"},
-            u"2:2:2:2:2:2:2:2:2:2:2:3 Pulldown", 24.0 / 25},
-    };
-    for (const auto& Pulldown : Pulldowns)
-        if (std::ranges::any_of(
-                Pulldown.Patterns, [&](const auto& Pattern) { return Fields.find(Pattern) != Fields.npos; }))
-        {
-            Stream_Field_Set(Video_ScanOrder, Pulldown.Name, Replace);
-            Stream_Field_Set(Video_FrameRate, Frame_Rate() * Pulldown.Frames_Kept, Replace);
-            Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
-            Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
-        }
+    const auto* const Found = Pulldown_Find(Fields);
+    if (!Found)
+        return;
+    Stream_Field_Set(Video_ScanOrder, Found->Name, Replace);
+    Stream_Field_Set(Video_FrameRate, Frame_Rate() * Found->Frames_Kept, Replace);
+    Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
+    Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
 }
 
 void File_Mpegv::Gop_Populate()
