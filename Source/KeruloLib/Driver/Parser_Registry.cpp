@@ -10,6 +10,7 @@
 #include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Flac.h"
 #include "KeruloLib/Audio/File_La.h"
+#include "KeruloLib/Audio/File_Latm.h"
 #include "KeruloLib/Audio/File_Mpc.h"
 #include "KeruloLib/Audio/File_Mpeg4_AudioSpecificConfig.h"
 #include "KeruloLib/Audio/File_Mpega.h"
@@ -84,6 +85,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Flac", 40, Make<File_Flac>},
     {u"It", 41, Make<File_ImpulseTracker>},
     {u"La", 42, Make<File_La>},
+    {u"Latm", 0, Make<File_Latm>},
     {u"Midi", 43, Make<File_Rejecting>},
     {u"Mod", 44, Make<File_Module>},
     {u"Mpc", 45, Make<File_Mpc>},

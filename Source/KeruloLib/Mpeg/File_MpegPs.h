@@ -163,6 +163,7 @@ private:
     void Frame_Rate_Check();
     void Stream_Conclude(uint8_t Id, Es_Record& Record);
     void Captions_Merge(const Es_Record& Record);
+    uint64_t Mpeg_Audio_Frame_Duration(size_t Pos) const;
     uint64_t Duration_Of(const Es_Record& Record) const;
     void Durations_Check(uint64_t Longest);
 

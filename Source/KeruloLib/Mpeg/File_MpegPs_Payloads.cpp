@@ -208,7 +208,7 @@ void File_MpegPs::Private1_Pid_Choose(Es_Record& Record, std::string_view Data)
     switch (Ts_Stream_Type)
     {
     case 0x0F:
-        Candidate_Add(Record, u"Adts");
+        Candidate_Add(Record, u"Aac");
         break;
     case 0x80:
         Candidate_Add(Record, Pcm_Make(u"M2TS"));
@@ -321,14 +321,14 @@ void File_MpegPs::Audio_Begin()
         Candidate_Add(Record, u"Mpega", 1);
         break;
     case 0x0F:
-        Candidate_Add(Record, u"Adts");
+        Candidate_Add(Record, u"Aac");
         break;
     case Type_Latm:
-        Candidate_Add(Record, u"Aac_Latm");
+        Candidate_Add(Record, u"Latm");
         break;
     default:
         Candidate_Add(Record, u"Mpega", 1);
-        Candidate_Add(Record, u"Adts");
+        Candidate_Add(Record, u"Aac");
     }
 }
 
@@ -370,9 +370,9 @@ void File_MpegPs::Sl_Stream_Begin()
     if (!Stream_Meet(Record, Class_Audio))
         return;
     if (Ts_Stream_Type == 0x0F)
-        Candidate_Add(Record, u"Adts", 1);
+        Candidate_Add(Record, u"Aac", 1);
     else if (Ts_Stream_Type == Type_Latm)
-        Candidate_Add(Record, u"Aac_Latm");
+        Candidate_Add(Record, u"Latm");
 }
 
 void File_MpegPs::Extension_Begin()

@@ -190,6 +190,19 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
     }
 }
 
+/// In ticks of the clock; 0 for other audio. The packets of program streams begin anywhere within a frame.
+uint64_t File_MpegPs::Mpeg_Audio_Frame_Duration(size_t Pos) const
+{
+    const uint64_t Rate = Stream_Field_Get(Pos, Audio_SamplingRate).UInt64_Parse();
+    if (!Rate || Stream_Field_Get(Pos, Audio_Format) != u"MPEG Audio")
+        return 0;
+    const auto& Layer = Stream_Field_Get(Pos, Audio_Format_Profile);
+    if (Layer == u"Layer 1")
+        return 384 * Clock / Rate;
+    const bool Is_Short = Layer == u"Layer 3" && Stream_Field_Get(Pos, Audio_Format_Version) != u"Version 1";
+    return (Is_Short ? 576 : 1152) * Clock / Rate;
+}
+
 /// In ticks of the clock; 0 when it isn't known.
 uint64_t File_MpegPs::Duration_Of(const Es_Record& Record) const
 {
@@ -215,7 +228,11 @@ uint64_t File_MpegPs::Duration_Of(const Es_Record& Record) const
     {
         const uint64_t Rate = Stream_Field_Get(Record.Pos, Audio_BitRate).UInt64_Parse();
         if (Rate && Record.Bytes_After_Last > 0)
-            Duration += static_cast<uint64_t>(Record.Bytes_After_Last) * 8 * Clock / Rate;
+        {
+            const uint64_t Rest = static_cast<uint64_t>(Record.Bytes_After_Last) * 8 * Clock / Rate;
+            const uint64_t Frame = Mpeg_Audio_Frame_Duration(Record.Pos);
+            Duration += Frame ? Rest / Frame * Frame : Rest;
+        }
     }
     return Duration;
 }

@@ -58,7 +58,7 @@ TEST(File_MpegPs, Real_Files)
         {"Audio 0 ID=136", "Audio 0 Format=DTS", "Audio 0 Duration=2005"});
     Lines_Expect(Fields("-b:v 150k -bf 2 -c:v mpeg1video -c:a mp2 -b:a 64k -f mpeg", "mpg"),
         {"General 0 InternetMediaType=video/mpeg", "Video 0 Format_Version=Version 1", "Video 0 Duration=2000",
-            "Audio 0 ID=192", "Audio 0 Format=MPEG Audio"});
+            "Audio 0 ID=192", "Audio 0 Format=MPEG Audio", "Audio 0 Duration=2016"});
 }
 
 TEST(File_MpegPs, Long_Files_Are_Sampled)
