@@ -120,6 +120,12 @@ Text_String Analysis_Settings::Duplicate_Set(const Text_String& Value)
     return Slots.Text_Join();
 }
 
+size_t Analysis_Settings::Duplicate_Count() const
+{
+    const Section_Lock_Scope Scope(Lock);
+    return Duplicate_Values.size();
+}
+
 Text_String Analysis_Settings::Duplicate_Target(size_t Index) const
 {
     const Section_Lock_Scope Scope(Lock);

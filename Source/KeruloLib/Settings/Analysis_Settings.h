@@ -30,6 +30,7 @@ public:
     bool Filter_Accepts(uint16_t Id) const; ///< an empty filter accepts everything
 
     Text_String Duplicate_Set(const Text_String& Value);
+    size_t Duplicate_Count() const; ///< of the values set
     Text_String Duplicate_Target(size_t Index) const;
     size_t Duplicate_Target_Index(const Text_String& Target) const;
 

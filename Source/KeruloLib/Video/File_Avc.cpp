@@ -12,7 +12,8 @@ namespace
 constexpr uint64_t Config_Record = 0x100; ///< the code of an element that is no unit
 constexpr uint64_t Empty_Unit = 0x101;
 constexpr size_t Slice_Header_Maximum = 32; ///< more than what is read of one
-constexpr size_t Pictures_Late = 16;        ///< as many as a decoder can hold
+constexpr size_t Duplicate_Unit_Maximum = 16 * 1024 * 1024;
+constexpr size_t Pictures_Late = 16; ///< as many as a decoder can hold
 constexpr uint8_t Profiles_Extended[] = {44, 83, 86, 100, 110, 118, 122, 128, 244};
 
 /// In front of a byte that would make a start code, an encoder puts a 3.
@@ -51,6 +52,16 @@ void File_Avc::Input_Jumped()
         Captions->Input_Reset();
 }
 
+void File_Avc::Options_Changed()
+{
+    if (!Settings)
+        return;
+    while (const auto Request = Duplicate_Wishes.Next(*Settings))
+        Duplicate.Request_Apply(*Request);
+    if (Duplicate.Is_Wanted())
+        Pending_Limit = Duplicate_Unit_Maximum;
+}
+
 bool File_Avc::File_Header_Probe()
 {
     if (!Sync_Required && Buffer_Length && *Buffer_Data != 1)
@@ -70,15 +81,17 @@ bool File_Avc::Sync_Seek()
 
 // ---- Units
 
-/// A unit is read when the parameter sets that it depends on were, and none once the stream was described.
+/// A unit is read when the parameter sets that it depends on were. Once the stream was described, only to copy it.
 bool File_Avc::Code_Wanted(uint8_t Header) const
 {
-    if (Units_Unwanted)
+    const bool Is_Copied = Duplicate.Is_Wanted();
+    if (Units_Unwanted && !Is_Copied)
         return false;
     const bool Has_Sequence = !Sequence_Profiles.empty() || !Subset_Profiles.empty();
     switch (Header & 0x1F)
     {
     case Sei:
+        return !Units_Unwanted;
     case Sequence_Set:
     case Subset_Sequence_Set:
         return true;
@@ -88,7 +101,7 @@ bool File_Avc::Code_Wanted(uint8_t Header) const
     case Slice_Idr:
         return Picture_Set_Seen;
     case Slice_Extension:
-        return Picture_Set_Seen && Sequence_Profiles.empty();
+        return Picture_Set_Seen && (Sequence_Profiles.empty() || Is_Copied);
     default:
         return false;
     }
@@ -107,8 +120,8 @@ void File_Avc::Span_Header_Read()
     const std::string_view Begin(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor + Span_Offset),
         std::min(Span_Left(), Slice_Header_Maximum + 2));
     // The rest of a slice isn't waited for.
-    if ((Type == Slice || Type == Slice_Idr || Type == Slice_Extension) && Begin.size() == Slice_Header_Maximum + 2 &&
-        Begin.find("\0\0\1"sv) == Begin.npos)
+    if (!Duplicate.Is_Wanted() && (Type == Slice || Type == Slice_Idr || Type == Slice_Extension) &&
+        Begin.size() == Slice_Header_Maximum + 2 && Begin.find("\0\0\1"sv) == Begin.npos)
         Span_Length_Set(Span_Offset + Slice_Header_Maximum);
     else if (!Start_Code_Span_Size())
     {
@@ -183,13 +196,10 @@ void File_Avc::Unit_Read(std::span<const uint8_t> Unit)
     }
     const auto Type = static_cast<Unit_Type>(Header & 0x1F);
     const bool Is_Slice = Type == Slice || Type == Slice_Idr || Type == Slice_Extension;
-    auto Data = Unit.subspan(1);
-    if (Is_Slice)
-        Data = Data.first(std::min(Data.size(), Slice_Header_Maximum));
-    else
-        while (!Data.empty() && !Data.back()) // they belong to the next start code
-            Data = Data.first(Data.size() - 1);
-    Escapes_Remove(Data, Unit_Clean);
+    const auto Slice_Begin = Unit.subspan(1, std::min(Unit.size() - 1, Slice_Header_Maximum));
+    while (Unit.size() > 1 && !Unit.back()) // they belong to the next start code
+        Unit = Unit.first(Unit.size() - 1);
+    Escapes_Remove(Is_Slice ? Slice_Begin : Unit.subspan(1), Unit_Clean);
     const Span_Substitute Cleaned(*this, Unit_Clean);
     switch (Type)
     {
@@ -199,7 +209,7 @@ void File_Avc::Unit_Read(std::span<const uint8_t> Unit)
         [[fallthrough]];
     case Slice:
     case Slice_Idr:
-        Slice_Read(Type, Header >> 5 & 3);
+        Slice_Read(Unit);
         break;
     case Sei:
         Sei_Read();
@@ -207,9 +217,13 @@ void File_Avc::Unit_Read(std::span<const uint8_t> Unit)
     case Sequence_Set:
     case Subset_Sequence_Set:
         Sequence_Set_Read(Type);
+        if (Type == Sequence_Set && Span_Is_Healthy())
+            Duplicate.Sequence_Set_Write(Unit);
         break;
     case Picture_Set:
         Picture_Set_Read();
+        if (Span_Is_Healthy())
+            Duplicate.Picture_Set_Write(Unit, {Timing_Presentation, Timing_Decoding});
         break;
     }
 }
@@ -397,8 +411,10 @@ void File_Avc::Picture_Set_Read()
 
 // ---- Pictures
 
-void File_Avc::Slice_Read(Unit_Type Type, bool Is_Reference)
+void File_Avc::Slice_Read(std::span<const uint8_t> Unit)
 {
+    const auto Type = static_cast<Unit_Type>(Unit.front() & 0x1F);
+    const bool Is_Reference = Unit.front() & 0x60;
     Bits_Attach();
     const uint32_t First_Macroblock = Bits_Read_Golomb();
     const uint32_t Slice_Type = Golomb_Limited_Read(9);
@@ -415,6 +431,11 @@ void File_Avc::Slice_Read(Unit_Type Type, bool Is_Reference)
     if (!Span_Is_Healthy())
         return;
 
+    if (Duplicate.Is_Wanted())
+        Duplicate.Slice_Write(Unit, Sequence.Order_Type ? Number : Order, Type != Slice_Extension && !First_Macroblock,
+            {Timing_Presentation, Timing_Decoding});
+    if (Type == Slice_Extension && !Sequence_Profiles.empty())
+        return; // another view of the same pictures
     if (!First_Macroblock)
     {
         Coded_Field.Is_Second = Is_Field && Coded_Field.Awaits_Field && Is_Bottom != Coded_Field.Is_Bottom &&
@@ -444,7 +465,7 @@ void File_Avc::Slice_Read(Unit_Type Type, bool Is_Reference)
     if (Is_Accepted() && !Is_Filled() && Frame_Count >= Frame_Count_Limit * (Captions ? 10 : 1))
     {
         Streams_Fill();
-        if (Library_Settings::Get().ParseSpeed_Read() <= 0.01f)
+        if (!Duplicate.Is_Wanted() && Library_Settings::Get().ParseSpeed_Read() <= 0.01f)
             Parse_Finish();
     }
 }

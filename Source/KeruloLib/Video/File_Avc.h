@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Start_Codes.h"
+#include "KeruloLib/Video/Avc_Duplicate.h"
 #include "KeruloLib/Video/File_DtvccTransport.h"
 
 #include <map>
@@ -17,10 +18,15 @@ class File_Avc : public File__Start_Codes
 public:
     File_Avc();
 
+    uint64_t Output_Take_At(size_t /*Index*/) override { return Duplicate.Take(); }
+    uint64_t Output_Take_For(const Text_String& /*Target*/) override { return Duplicate.Take(); }
+    void Options_Changed() override;
+
 protected:
     void Input_Jumped() override;
     bool File_Header_Probe() override;
     bool Sync_Seek() override;
+    void Sync_First_Found() override { Options_Changed(); }
     bool Code_Wanted(uint8_t Header) const override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
@@ -49,7 +55,7 @@ private:
     void Hrd_Read();
     void Picture_Set_Read();
     uint32_t Golomb_Limited_Read(uint32_t Limit); ///< a larger value breaks the unit
-    void Slice_Read(Unit_Type Type, bool Is_Reference);
+    void Slice_Read(std::span<const uint8_t> Unit);
 
     // The pictures (File_Avc.cpp)
     struct Picture
@@ -79,6 +85,9 @@ private:
     void Encoder_Populate();
     void Settings_Populate();
     void Buffer_Populate();
+
+    Duplicate_Requests Duplicate_Wishes;
+    Avc_Duplicate Duplicate;
 
     bool Config_Done = false;
     size_t Length_Size = 0; ///< of the length before a unit

@@ -176,6 +176,7 @@ void File_Avc::Buffer_Populate()
 
 void File_Avc::Streams_Conclude()
 {
+    Duplicate.Picture_End();
     if (!Captions)
         return;
     if (Frame_Count)

@@ -248,6 +248,89 @@ TEST(File_Avc, Captions_Are_Text_Streams)
     EXPECT_EQ(Texts(Live), Found);
 }
 
+TEST(File_Avc, Duplicates_Hold_The_Units_Of_The_Source)
+{
+    // Pictures of two slices each with the same order, more of them than it takes to describe the stream.
+    constexpr int Pictures = 70;
+    const auto Sets = Sequence().Bytes();
+    const auto Set_2 = Sets.find("\0\0\1\x68"s);
+    const auto Slices = Picture{.Type = 'I', .Is_Idr = true}.Bytes();
+    const auto Slice_2 = Slices.find("\0\0\1"s, 3);
+    const auto Sized = [](const std::string& Unit) { return Bytes_BE(Unit.size(), 4) + Unit; };
+    const auto Sequence_Set = Sets.substr(3, Set_2 - 3);
+    const auto Picture_Set = Sets.substr(Set_2 + 3);
+    const auto Block = [](const std::string& Payload, char Kind) {
+        return std::string(16, '\xFF') + Bytes_BE(Payload.size(), 8) + Kind + std::string(7, '\0') + Payload;
+    };
+    const auto Access_Unit = Block(Sized(Slices.substr(3, Slice_2 - 3)) + Sized(Slices.substr(Slice_2 + 3)), 0);
+    // A fourth zero before a start code isn't part of the unit.
+    std::string Stream = Sets;
+    std::string Access_Units;
+    for (int Number = 0; Number < Pictures; Number++)
+    {
+        Stream += "\0"s + Slices;
+        Access_Units += Access_Unit;
+    }
+    const auto Expected = [&](const std::string& Version) {
+        return Block(Version + "\x4D\0\x1E\xFF\xE1"s + Bytes_BE(Sequence_Set.size(), 2) + Sequence_Set + "\1" +
+                         Bytes_BE(Picture_Set.size(), 2) + Picture_Set,
+                   1) +
+               Access_Units;
+    };
+
+    const auto Path = std::filesystem::path(testing::TempDir()) / ("Avc_Duplicate_" + std::to_string(getpid()));
+    for (const size_t Piece : {size_t{1}, size_t{50}, Stream.size()})
+    {
+        std::filesystem::remove(Path);
+        Analysis_Settings Settings;
+        Settings.Duplicate_Set(u"");
+        Settings.Duplicate_Set(u"parser=MpegTs;memory://1:1");
+        Settings.Duplicate_Set(Text_String::Utf8_Make(("file://" + Path.native() + ";parser=Avc").c_str()));
+        File_Avc Parser;
+        Parser.Stream_Tables_Attach(&Settings);
+        Feed(Parser, Stream, {Piece});
+        EXPECT_EQ(File_Read(Path), Expected(""));
+    }
+    std::filesystem::remove(Path);
+
+    // To a block of memory, where a write that doesn't fit begins again at the front.
+    std::string Memory(50000, '\0');
+    Analysis_Settings Settings;
+    Settings.Duplicate_Set(Text_String::Utf8_Make(
+        ("parser=Avc;format=Flv;memory://" + std::to_string(reinterpret_cast<uintptr_t>(Memory.data())) + ":50000")
+            .c_str()));
+    File_Avc Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Feed(Parser, Stream);
+    EXPECT_EQ(Memory.substr(0, Parser.Output_Take_At(0)), Expected("\1"));
+    EXPECT_EQ(Parser.Output_Take_At(0), 0U);
+}
+
+TEST(Duplicate_Output, Writes_To_Memory)
+{
+    std::string Memory = "..........";
+    const auto Address = "memory://" + std::to_string(reinterpret_cast<uintptr_t>(Memory.data()));
+    const auto Write = [](Duplicate_Output& Output, std::string_view Bytes) {
+        Output.Write({reinterpret_cast<const uint8_t*>(Bytes.data()), Bytes.size()});
+    };
+    Duplicate_Output Output;
+    Write(Output, "lost");
+    Output.Target_Parse(Text_String::Utf8_Make((Address + ":10").c_str()));
+    for (const auto* const Bytes : {"abcd", "efgh", "ijkl"})
+        Write(Output, Bytes);
+    EXPECT_EQ(Memory, "ijklefgh..");
+    EXPECT_EQ(Output.Take(), 4U);
+    Write(Output, "mn");
+    EXPECT_EQ(Memory, "mnklefgh..");
+    Write(Output, "longer than the block");
+    Output.Target_Parse(u"memory://"); // none: nothing changes
+    Write(Output, "op");
+    EXPECT_EQ(Memory, "opklefgh..");
+    Output.Target_Parse(u"memory://:100");
+    EXPECT_FALSE(Output.Has_Target());
+    Write(Output, "lost");
+}
+
 TEST(File_Avc, Units_With_Lengths)
 {
     const auto Sized = [](const std::string& Units, size_t Length_Size) {
