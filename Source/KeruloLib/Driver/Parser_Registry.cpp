@@ -26,6 +26,7 @@
 #include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Container/File_Swf.h"
 #include "KeruloLib/Disc/File_Dvdv.h"
+#include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Misc/File_Archives.h"
@@ -131,6 +132,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Dvdv", 5, Make<File_Dvdv>},
     {u"Mpeg4v", 27, Make<File_Mpeg4v>},
     {u"Vc1", 29, Make<File_Vc1>},
+    {u"Wm", 21, Make<File_Wm>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 

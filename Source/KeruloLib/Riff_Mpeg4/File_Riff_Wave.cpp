@@ -1,6 +1,6 @@
-#include "KeruloLib/Audio/Adpcm.h"
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
@@ -9,7 +9,6 @@
 namespace
 {
 constexpr uint16_t Tag_Pcm = 1;
-constexpr uint16_t Tag_Extensible = 0xFFFE;
 constexpr uint64_t Wave_Data_Minimum = 100;
 constexpr uint64_t Wave_Data_Described = 65536; ///< this much of the audio tells its parser enough
 constexpr size_t Bext_Fixed_Size = 602;         ///< EBU Tech 3285
@@ -19,65 +18,36 @@ constexpr size_t Bext_Fixed_Size = 602;         ///< EBU Tech 3285
 
 void File_Riff::Stream_Format_Audio()
 {
-    const auto Tag = Buffer_Read_Int16LE();
-    const auto Channels = Buffer_Read_Int16LE();
-    const auto Sampling_Rate = Buffer_Read_Int32LE();
-    const auto Bytes_Per_Sec = Buffer_Read_Int32LE();
-    if (!Channels || !Sampling_Rate)
+    const auto Wave = Wave_Format::Read(Buffer_Read_Span(std::min(Wave_Format::Size, Span_Left())));
+    if (!Wave.Channels || !Wave.Sampling_Rate)
         return;
-    Buffer_Skip_Bytes(std::min<size_t>(2, Span_Left()));
-    const auto Resolution = Span_Left() >= 2 ? Buffer_Read_Int16LE() : 0;
-
-    const auto Codec = Text_String::Number_Make(Tag, 16);
     const auto Pos = Stream_Create(Stream_Kind::Audio);
-    Codec_Id_Fill(Codec, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
-    Stream_Field_Set(Pos, Audio_Codec, Codec);
-    Stream_Field_Set(Pos, Audio_Codec_CC, Codec);
-    // Encoders that know no masks say 5 for 5.1.
-    Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && Tag != Tag_Extensible ? 6 : Channels);
-    Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate);
-    if (Bytes_Per_Sec)
-        Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Sec} * 8);
-    if (Resolution)
-        Stream_Field_Set(Pos, Audio_Resolution, Resolution);
+    Wave.Describe(*this, Pos);
 
     auto& Stream = Stream_Current();
-    Stream.Compression = Tag;
-    Stream.Avg_Bytes_Per_Sec = Bytes_Per_Sec;
-    const auto& Format =
-        Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec, 1);
-    Audio_Parser_Make(Codec, Format, Pos);
+    Stream.Compression = Wave.Tag;
+    Stream.Avg_Bytes_Per_Sec = Wave.Bytes_Per_Second;
+    Audio_Parser_Make(Wave.Codec(), Wave.Format(), Pos);
     if (Span_Left() >= 2 && Buffer_Read_Int16LE())
-        Audio_Extension_Read(Codec, Format, Pos);
+        Audio_Extension_Read(Wave.Codec(), Wave.Format(), Pos);
 }
 
 void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos)
 {
-    static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
-        {u"AAC", u"Aac"},
-        {u"AC-3", u"Ac3"},
-        {u"A7FB87AF-2D02-42FB-A4D4-05CD93843BDD", u"Ac3"}, // E-AC-3 has no format tag
-        {u"DTS", u"Dts"},
-        {u"MPEG Audio", u"Mpega"},
-        {u"Vorbis", u"Ogg"},
-    };
-
-    std::u16string_view Name;
-    for (const auto& [Parser_Format, Parser_Name] : Parsers)
-        if (Format == Parser_Format && Codec != u"566F")
-            Name = Parser_Name;
+    std::unique_ptr<File__Analyze> Parser;
     if (Codec == u"1" && Stream_Field_Get(General_Format) == u"Wave")
-        Name = u"Dts"; // often hidden in what says it is PCM
-    else if (Format == u"PCM")
-        File_Pcm::Stream_Describe(*this, Codec, Pos);
-    else if (Format == u"ADPCM")
-        Adpcm_Describe(*this, Codec, Pos);
-
-    if (auto Parser = Parser_Make(Name))
+    {
+        Parser = Parser_Make(u"Dts"); // often hidden in what says it is PCM
+        if (Parser)
+            Parser->Frame_Count_Limit = 2;
+    }
+    else if (Format == u"Vorbis" && Codec != u"566F")
+        Parser = Parser_Make(u"Ogg");
+    else
+        Parser = Codec_Parser_Make(*this, Stream_Kind::Audio, Pos, Format, Codec);
+    if (Parser)
     {
         Parser->Finish_Held = true;
-        if (Name == u"Ac3" || Name == u"Dts")
-            Parser->Frame_Count_Limit = 2;
         Stream_Parser_Set(std::move(Parser));
     }
 }

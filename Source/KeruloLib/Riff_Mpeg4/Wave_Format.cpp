@@ -5,6 +5,50 @@
 
 #include <algorithm>
 
+Wave_Format Wave_Format::Read(std::span<const uint8_t> Header)
+{
+    const auto Number = [&](size_t Offset, size_t Count) {
+        uint32_t Value = 0;
+        while (Count--)
+            Value = Value << 8 | (Offset + Count < Header.size() ? Header[Offset + Count] : 0);
+        return Value;
+    };
+    Wave_Format Result;
+    Result.Tag = static_cast<uint16_t>(Number(0, 2));
+    Result.Channels = static_cast<uint16_t>(Number(2, 2));
+    Result.Sampling_Rate = Number(4, 4);
+    Result.Bytes_Per_Second = Number(8, 4);
+    Result.Resolution = static_cast<uint16_t>(Number(14, 2));
+    return Result;
+}
+
+Text_String Wave_Format::Codec() const
+{
+    return Text_String::Number_Make(Tag, 16);
+}
+
+Text_String Wave_Format::Format() const
+{
+    return Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec(), 1);
+}
+
+void Wave_Format::Describe(File__Analyze& Container, size_t Pos) const
+{
+    constexpr auto Replace = Field_Write::Replace;
+    const auto Name = Codec();
+    Container.Codec_Id_Fill(Name, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+    Container.Stream_Field_Set(Pos, Audio_Codec, Name, Replace);
+    Container.Stream_Field_Set(Pos, Audio_Codec_CC, Name, Replace);
+    // Encoders that know no masks say 5 for 5.1.
+    const bool Has_Mask = Tag == Tag_Extensible || Format() == u"WMA";
+    Container.Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && !Has_Mask ? 6 : Channels, Replace);
+    Container.Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate, Replace);
+    if (Bytes_Per_Second)
+        Container.Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Second} * 8, Replace);
+    if (Resolution)
+        Container.Stream_Field_Set(Pos, Audio_Resolution, Resolution, Replace);
+}
+
 void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_t> Extension, size_t Pos)
 {
     constexpr size_t Extension_Size = 22;

@@ -1,0 +1,103 @@
+#include "KeruloLib/Container/File_Wm.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Objects are told apart by the first eight bytes of their GUIDs.
+constexpr uint64_t Object_Header = 0x11CF668E75B22630;
+constexpr uint64_t Object_Data = 0x11CF668E75B22636;
+constexpr uint64_t Packet = 0;
+}
+
+const Element_Table<File_Wm> File_Wm::Objects = {
+    {Object_Header, &File_Wm::Header_Read,
+        {
+            {0x11CFA9478CABDCA1, &File_Wm::File_Properties_Read},
+            {0x11CFA9B7B7DC0791, &File_Wm::Stream_Properties_Read},
+            {0x11CFA92E5FBF03B5, &File_Wm::Header_Extension_Read,
+                {
+                    {0x4332C67214E6A5CB, &File_Wm::Extended_Stream_Properties_Read},
+                    {0x4BFCEFE07C4346A9, &File_Wm::Languages_Read},
+                    {0x48775BAFC5F8CBEA, &File_Wm::Metadata_Read},
+                }},
+            {0x11D0311D86D15240, &File_Wm::Codecs_Read},
+            {0x11D1468D7BF875CE, &File_Wm::Stream_Bit_Rates_Read},
+            {0x11CF668E75B22633, &File_Wm::Content_Description_Read},
+            {0x11D2E307D2D0A440, &File_Wm::Extended_Content_Description_Read},
+            {0x11CFA951F487CD01, &File_Wm::Markers_Read},
+            {0x11D2BD232211B3FB, &File_Wm::Content_Encryption_Read},
+        }},
+    {Object_Data, &File_Wm::Data_Read, {{Packet, &File_Wm::Packet_Read}}},
+};
+
+File_Wm::File_Wm()
+{
+    Whole_Element_Wanted = false;
+    Pending_Limit = 16 * 1024 * 1024; // objects with pictures
+}
+
+bool File_Wm::File_Header_Probe()
+{
+    if (Buffer_Length < 8)
+        return false;
+    if (Integer_LE<8>(Buffer_Data) != Object_Header)
+        Parse_Reject();
+    return true;
+}
+
+void File_Wm::Span_Header_Read()
+{
+    if (Span_Code_At(1) == Object_Data)
+    {
+        Span_Code_Set(Packet);
+        Span_Length_Set(Packet_Size);
+        return;
+    }
+    const auto Code = Buffer_Read_Int64LE();
+    Buffer_Skip_Bytes(8);
+    const auto Size = Buffer_Read_Int64LE();
+    Span_Code_Set(Code);
+    Span_Length_Set(Code == Object_Data && Is_Broadcast ? Unknown : Size);
+}
+
+void File_Wm::Header_Read()
+{
+    Parse_Accept();
+    Buffer_Skip_Bytes(6);
+    if (Span_Is_Healthy())
+        Stream_Field_Set(General_Format, u"Windows Media");
+}
+
+void File_Wm::Header_Extension_Read()
+{
+    Buffer_Skip_Bytes(22);
+}
+
+void File_Wm::File_Properties_Read()
+{
+    constexpr uint64_t Units = 10000; // of 100 ns in a millisecond
+    constexpr uint64_t Time_1970 = 116444736000000000;
+    Buffer_Skip_Bytes(24);
+    const auto Created = Buffer_Read_Int64LE();
+    Buffer_Skip_Bytes(8);
+    const auto Duration = Buffer_Read_Int64LE() / Units;
+    Buffer_Skip_Bytes(8);
+    const auto Delay = Buffer_Read_Int64LE();
+    const auto Flags = Buffer_Read_Int32LE();
+    Buffer_Skip_Bytes(4);
+    const auto Size = Buffer_Read_Int32LE();
+    const auto Bit_Rate = Buffer_Read_Int32LE();
+    if (!Span_Is_Healthy())
+        return;
+
+    if (Bit_Rate && Bit_Rate != UINT32_MAX)
+        Stream_Field_Set(General_OverallBitRate_Maximum, Bit_Rate);
+    if (Created > Time_1970) // which stands for an unknown date
+        Encoded_Date_Set(Text_String::Date_Ms1601_Make(Created / Units));
+    if (Duration > Delay)
+        Stream_Field_Set(General_Duration, Duration - Delay);
+    Preroll = static_cast<uint32_t>(Delay);
+    Packet_Size = Size;
+    Is_Broadcast = Flags & 1;
+}

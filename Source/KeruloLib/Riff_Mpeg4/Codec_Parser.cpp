@@ -1,0 +1,56 @@
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
+
+#include "KeruloLib/Audio/Adpcm.h"
+#include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+
+#include <algorithm>
+
+std::unique_ptr<File__Analyze> Codec_Parser_Make(
+    File__Analyze& Container, Stream_Kind Kind, size_t Pos, const Text_String& Format, const Text_String& Codec)
+{
+    struct Row
+    {
+        std::u16string_view Format;
+        std::u16string_view Parser;
+        uint64_t Frames = 0; ///< after which it has seen enough; 0: its own number
+    };
+    static constexpr Row Video_Parsers[] = {
+        {u"AVC", u"Avc"},
+        {u"Dirac", u"Dirac"},
+        {u"M-JPEG", u"Mjpeg"},
+        {u"MPEG Video", u"Mpegv"},
+        {u"MPEG-4 Visual", u"Mpeg4v"},
+        {u"VC-1", u"Vc1"},
+    };
+    static constexpr Row Audio_Parsers[] = {
+        {u"A7FB87AF-2D02-42FB-A4D4-05CD93843BDD", u"Ac3", 2}, // E-AC-3 has no format tag
+        {u"AAC", u"Aac"},
+        {u"AC-3", u"Ac3", 2},
+        {u"DTS", u"Dts", 2},
+        {u"E-AC-3", u"Ac3", 2},
+        {u"MPEG Audio", u"Mpega"},
+    };
+
+    if (Kind == Stream_Kind::Video && Format == u"DV")
+    {
+        auto Parser = std::make_unique<File_DvDif>();
+        Parser->Audio_Ignore = true; // it has a stream of its own
+        return Parser;
+    }
+    if (Kind == Stream_Kind::Audio && Format == u"PCM")
+        File_Pcm::Stream_Describe(Container, Codec, Pos);
+    else if (Kind == Stream_Kind::Audio && Format == u"ADPCM")
+        Adpcm_Describe(Container, Codec, Pos);
+
+    const std::span<const Row> Rows = Kind == Stream_Kind::Video ? std::span<const Row>(Video_Parsers) : Audio_Parsers;
+    const auto Found = std::ranges::find(Rows, std::u16string_view(Format), &Row::Format);
+    auto Parser = Found == Rows.end() ? nullptr : Parser_Make(Found->Parser);
+    if (!Parser)
+        return nullptr;
+    Parser->Payload_Whole = Kind == Stream_Kind::Video;
+    if (Found->Frames)
+        Parser->Frame_Count_Limit = Found->Frames;
+    return Parser;
+}
