@@ -20,10 +20,13 @@
 #include "KeruloLib/Audio/File_Tta.h"
 #include "KeruloLib/Audio/File_TwinVQ.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
+#include "KeruloLib/Container/File_Dpg.h"
 #include "KeruloLib/Container/File_Flv.h"
 #include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Container/File_Nut.h"
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
+#include "KeruloLib/Container/File_Skm.h"
 #include "KeruloLib/Container/File_Swf.h"
 #include "KeruloLib/Disc/File_Dvdv.h"
 #include "KeruloLib/Container/File_Wm.h"
@@ -38,8 +41,8 @@
 #include "KeruloLib/Misc/File_OtherText.h"
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
-#include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Mpeg/File_MpegPs.h"
+#include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
@@ -133,6 +136,9 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Mpeg4v", 27, Make<File_Mpeg4v>},
     {u"Vc1", 29, Make<File_Vc1>},
     {u"Wm", 21, Make<File_Wm>},
+    {u"Nut", 13, Make<File_Nut>},
+    {u"Skm", 18, Make<File_Skm>},
+    {u"Dpg", 23, Make<File_Dpg>},
     {u"Unknown", 72, Make<File_Unknown>},
 };
 
