@@ -1,6 +1,7 @@
 #include "Support/Dv_Analysis.h"
 #include "Support/File_Reports.h"
 #include "Support/Mov_File.h"
+#include "Support/Mxf_File.h"
 #include "Support/Temporary_Folder.h"
 
 // Movies whose media lies in other files, as editing programs write them.
@@ -60,6 +61,30 @@ TEST_F(Reference_Movie, Has_The_Frames_Of_The_Other_File)
     std::filesystem::remove(Folder.Root / "tape.dv");
     Open("movie.mov");
     EXPECT_NE(Core.Summary_Text().find("lies in another one, which could not be read: tape.dv"), std::string::npos);
+}
+
+TEST_F(Reference_Movie, Mxf_Without_Essence)
+{
+    const auto Stream = Dv_Frames_Join(Frames);
+    const auto Movie = Mxf_File{.Duration = Frames.size(), .Address = "tape.dv"}.Bytes({});
+    Folder.File_Make("tape.dv", Stream);
+    Folder.File_Make("movie.mxf", Movie);
+    Open("tape.dv");
+    const auto Rows = Core.ByFrame_Text();
+    Open("movie.mxf");
+    EXPECT_EQ(Core.ByFrame_Text(), Rows);
+    EXPECT_EQ(General(u"FileSize"), std::to_string(Movie.size() + Stream.size()));
+    EXPECT_EQ(General(u"Format_Commercial"), "MXF DV");
+
+    for (const auto& Address :
+        {std::string("none.dv"), std::string("movie.mxf"), "../" + Folder.Root.filename().native() + "/tape.dv"})
+    {
+        Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = Address}.Bytes({}));
+        Open("movie.mxf");
+        EXPECT_NE(
+            Core.Summary_Text().find("lies in another one, which could not be read: " + Address), std::string::npos)
+            << Core.Summary_Text();
+    }
 }
 
 /// Analysed for each track that names it, the last one would be opened half a million times.

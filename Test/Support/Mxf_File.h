@@ -56,6 +56,7 @@ struct Mxf_File
 
     Wrapping How = Wrapping::Frames;
     uint64_t Duration = 11;
+    std::string Address = {}; ///< of a file that holds the video
 
     static std::string Track_Make(uint64_t Uid, uint32_t Id, uint32_t Number, uint64_t Track_Duration)
     {
@@ -71,7 +72,11 @@ struct Mxf_File
     {
         const auto Aspect = Mxf_Item(0x320E, Bytes_BE(4, 4) + Bytes_BE(3, 4));
         const auto Rate = Mxf_Item(0x3001, Bytes_BE(25, 4) + Bytes_BE(1, 4));
-        return Mxf_Partition(2) +
+        std::string Text;
+        for (const char Char : Address)
+            Text += Bytes_BE(static_cast<uint8_t>(Char), 2);
+        const auto Locators = Address.empty() ? "" : Mxf_Item(0x2F01, Mxf_Uids({90}));
+        return Mxf_Partition(2) + Mxf_Set_Make(0x32, 90, Mxf_Item(0x4001, Text)) +
                Mxf_Set_Make(0x2F, 1,
                    Mxf_Item(0x3B03, Mxf_Uid(2)) +
                        Mxf_Item(0x3B09, std::string("\x06\x0E\x2B\x34\4\1\1\1\x0D\1\2\1\1\1\x09\0", 16))) +
@@ -80,7 +85,7 @@ struct Mxf_File
                Mxf_Set_Make(0x37, 20, Mxf_Item(0x4403, Mxf_Uids({40, 50})) + Mxf_Item(0x4701, Mxf_Uid(60))) +
                Track_Make(40, 2, Video_Number(), Duration) + Track_Make(50, 3, 0x16010101, Duration) +
                Mxf_Set_Make(0x44, 60, Mxf_Item(0x3F01, Mxf_Uids({61, 62}))) +
-               Mxf_Set_Make(0x28, 61, Mxf_Item(0x3006, Bytes_BE(2, 4)) + Rate + Aspect) +
+               Mxf_Set_Make(0x28, 61, Mxf_Item(0x3006, Bytes_BE(2, 4)) + Rate + Aspect + Locators) +
                Mxf_Set_Make(0x48, 62,
                    Mxf_Item(0x3006, Bytes_BE(3, 4)) + Rate + Mxf_Item(0x3D03, Bytes_BE(48000, 4) + Bytes_BE(1, 4)) +
                        Mxf_Item(0x3D07, Bytes_BE(2, 4)) + Mxf_Item(0x3D01, Bytes_BE(24, 4))) +

@@ -102,11 +102,13 @@ private:
     Essence* Essence_Find(const Mxf_Set& Track);
     Essence* Essence_Described(const Mxf_Set& Package, const Mxf_Set& Descriptor);
     void Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description);
-    void Duration_Set(const Essence& Track, const Mxf_Set& Description);
+    void Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description);
+    void External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks);
     void Muxed_Streams_Conclude(const Essence& Track);
     void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos);
     void Preface_Conclude();
     void Commercial_Name_Conclude();
 
     std::map<const Mxf_Set*, uint32_t> Numbers_Given; ///< to tracks that have none
+    std::map<Text_String, uint64_t> External_Sizes;   ///< of the other files that hold essence
 };

@@ -1,9 +1,11 @@
 #include "KeruloLib/Dv/DvDif_Text.h"
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Media_File.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Video/Mpegv_Names.h"
 
+#include <ranges>
 #include <set>
 
 namespace
@@ -44,6 +46,13 @@ void File_Mxf::Streams_Conclude()
     for (auto& [Number, Track] : Essences)
         Essence_Conclude(Number, Track, {});
     Preface_Conclude();
+    if (!External_Sizes.empty())
+    {
+        auto Size = Input_Size;
+        for (const auto& [Name, External_Size] : External_Sizes)
+            Size += External_Size;
+        Stream_Field_Set(0, General_FileSize, Size, Replace);
+    }
     Commercial_Name_Conclude();
 }
 
@@ -97,6 +106,42 @@ void File_Mxf::Package_Conclude(const Mxf_Set& Package)
     for (const auto* const Descriptor : Descriptors_Find(Package))
         if (const auto* const Found = Essence_Described(Package, *Descriptor))
             Descriptor_Apply(*Descriptor, Found->Kind, Found->Pos);
+        else if (Descriptor->Kind() != Stream_Kind::None && !Descriptor->Locators.empty())
+            External_Conclude(*Descriptor, Tracks);
+}
+
+/// The essence is in another file. Its locators are tried in turn.
+void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks)
+{
+    const auto Kind = Descriptor.Kind();
+    const auto Locators = Sets_Find(Descriptor.Locators);
+    const auto Has_Address = [](const auto* Locator) { return !Locator->Address.empty(); };
+    if (!std::ranges::any_of(Locators, Has_Address))
+        return;
+    Stream_Create(Stream_Kind::None);
+    const auto Pos = Stream_Create(Kind);
+    if (Pos == Stream_None)
+        return;
+    const auto Track = std::ranges::find(Tracks, Descriptor.Track_Id, &Mxf_Set::Track_Id);
+    if (Track != Tracks.end())
+    {
+        Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
+        Duration_Set(Kind, Pos, **Track);
+    }
+    for (const auto* const Locator : Locators | std::views::filter(Has_Address))
+    {
+        const auto& Address = Locator->Address;
+        const bool Leads_Out = Address.find(u"..") != Text_None;
+        const auto Found = Media_File_Merge(*this, *Settings, Address, !Leads_Out, Kind, Pos, true);
+        if (!Found.Is_Found)
+            continue;
+        Stream_Field_Erase_Named(Kind, Pos, u"Source_Info");
+        External_Sizes[Address] = Found.Size;
+        if (Found.Format == u"MXF")
+            Stream_Field_Set_Named(Kind, Pos, u"MuxingMode", Found.Format, Replace);
+        break;
+    }
+    Descriptor_Apply(Descriptor, Kind, Pos);
 }
 
 /// Null when the essence isn't in this file.
@@ -129,24 +174,23 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     Subparser_Stream_Merge(Parser, Track.Kind, 0, Track.Pos);
     if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
         Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
-    Duration_Set(Track, Description);
+    Duration_Set(Track.Kind, Track.Pos, Description);
     if (Track.Kind == Stream_Kind::Video && Parser)
         Muxed_Streams_Conclude(Track);
 }
 
 /// As the track promises it, which may be more than there is, or less when a recording was interrupted.
-void File_Mxf::Duration_Set(const Essence& Track, const Mxf_Set& Description)
+void File_Mxf::Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description)
 {
     const auto* const Sequence = Set_Find(Description.Link);
     const bool Is_Known = Sequence && Sequence->Duration != Mxf_Set::Duration_Unknown;
     auto Duration = Is_Known ? Sequence->Duration : 0;
-    if (Track.Dv)
-        Duration = std::max(
-            Duration, Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").UInt64_Parse());
-    if (Duration && Track.Kind == Stream_Kind::Video)
-        Stream_Field_Set(Track.Pos, Video_FrameCount, Duration, Replace);
+    if (Kind == Stream_Kind::Video)
+        Duration = std::max(Duration, Stream_Field_Get_Named(Kind, Pos, u"FrameCount_Speed").UInt64_Parse());
+    if (Duration && Kind == Stream_Kind::Video)
+        Stream_Field_Set(Pos, Video_FrameCount, Duration, Replace);
     if (Duration && Description.Edit_Rate > 0)
-        Stream_Field_Set(Track.Pos, Generic_Field_Index(Track.Kind, Generic_Field::Duration),
+        Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Duration),
             Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
 }
 

@@ -245,7 +245,6 @@ private:
     void Delays_To_Video_Correct();
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
-    size_t Muxed_Stream_Create(Stream_Kind Kind);
     void Encoder_Vendor_Set();
     void Bit_Rate_Tidy();
     void Commercial_Name_Set();

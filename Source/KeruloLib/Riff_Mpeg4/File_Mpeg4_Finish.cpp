@@ -129,16 +129,11 @@ void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Kind); Pos++)
         {
-            const auto Muxed_Pos = Muxed_Stream_Create(Kind);
+            Stream_Create(Stream_Kind::None);
+            const auto Muxed_Pos = Stream_Create(Kind);
             Subparser_Stream_Merge(Parser, Kind, Pos, Muxed_Pos);
             Muxed_Stream_Describe(*this, Kind, Muxed_Pos, Video_Pos);
         }
-}
-
-size_t File_Mpeg4::Muxed_Stream_Create(Stream_Kind Kind)
-{
-    Stream_Create(Stream_Kind::None);
-    return Stream_Create(Kind);
 }
 
 void File_Mpeg4::Encoder_Vendor_Set()

@@ -1,0 +1,88 @@
+#include "KeruloLib/Dv/Media_File.h"
+
+#include "KeruloLib/Dv/DvDif_Event.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "TobalLib/Path_Text.h"
+#include "TobalLib/Platform/Platform.h"
+
+#include <cstring>
+
+namespace
+{
+/// The frames of a file that holds the movie's media are those of the movie.
+struct Frame_Receiver
+{
+    static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
+    {
+        uint32_t Code;
+        std::memcpy(&Code, Record, sizeof(Code));
+        if (Code != Event_DvDif_Frame_Code)
+            return; // the host knows nothing of the other file
+        auto& Receiver = *reinterpret_cast<Frame_Receiver*>(User_Handler);
+        Receiver.Host.Event_Send(Record, Size);
+        Receiver.Host.Progress_Report(++Receiver.Frames, Receiver.Frame_Count);
+    }
+
+    Text_String Option() const
+    {
+        return u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(&Receive)) +
+               u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(this));
+    }
+
+    Analysis_Settings& Host;
+    uint64_t Frame_Count; ///< expected
+    uint64_t Frames = 0;
+};
+}
+
+Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
+    Stream_Kind Kind, size_t Pos, bool May_Be_Dv)
+{
+    constexpr auto Replace = Field_Write::Replace;
+    auto Path = Path_Directory_Extract(Parser.Input_Name);
+    if (!Path.empty())
+        Path += Platform::Path_Separator;
+    Path += Name;
+    const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
+    const auto Other = Nested_Analysis::Create();
+    Frame_Receiver Receiver{Host, Frame_Count};
+    if (May_Be_Dv && Host.DvDif_Analysis_Read())
+    {
+        Other->Setting_Apply(u"File_DvDif_Analysis", u"1");
+        if (Host.Callback_Is_Set())
+            Other->Setting_Apply(u"File_Event_CallBackFunction", Receiver.Option());
+    }
+    else
+        Other->Setting_Apply(u"File_StopAfterFilled", u"1");
+    Other->Setting_Apply(u"File_KeepInfo", u"1");
+    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Path);
+    const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
+    const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
+    if (Is_Found)
+        Parser.Stream_Import_One(*Other, Kind, Pos);
+    if (Kind == Stream_Kind::Video && Frame_Count > Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
+        Parser.Stream_Field_Set(Pos, Video_FrameCount, Frame_Count, Replace); // some are missing
+    Parser.Stream_Field_Set_Named(Kind, Pos, u"Source", Name, Replace);
+    if (!Is_Found)
+    {
+        Parser.Stream_Field_Set_Named(Kind, Pos, u"Source_Info", u"Missing");
+        return {};
+    }
+
+    if (const auto Merged = Parser.Stream_Field_Get(Pos, Codec_Field); !Codec.empty() && Merged != Codec)
+        Parser.Stream_Field_Set(Pos, Codec_Field, Codec + u" / " + Merged, Replace);
+    for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Other_Pos = 0; Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
+        {
+            const auto Container = Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode_MoreInfo");
+            if (!Container.empty() && Container != Muxed_Text(0))
+                continue; // it belongs to another video than the one above
+            Parser.Stream_Create(Stream_Kind::None);
+            const auto Muxed_Pos = Parser.Stream_Create(Muxed);
+            Parser.Stream_Import_One(*Other, Muxed, Muxed_Pos, Other_Pos);
+            Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+        }
+    return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(),
+        Other->Field_By_Name(Stream_Kind::General, 0, u"Format")};
+}
