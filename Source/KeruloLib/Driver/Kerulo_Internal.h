@@ -8,7 +8,7 @@ class Disk_File;
 
 /// The analysis of one source: a file, or buffers that a host feeds itself. It owns the parser at work and the streams
 /// that the parser fills; the streams outlive the parser, and can be asked for at any time from any thread.
-class Kerulo_Internal : public Nested_Analysis
+class Kerulo_Internal : public Fed_Analysis
 {
 public:
     Kerulo_Internal();
@@ -31,21 +31,12 @@ public:
 
     // ---- Buffers, as the file reader and hosts feed them (Kerulo_Internal_File.cpp)
 
-    /// Where the parser stands after a buffer; nothing is set when there is no parser.
-    struct Parse_State
-    {
-        bool Accepted = false;
-        bool Filled = false;
-        bool Finished = false;
-        uint64_t Jump_Target = File__Base::Unknown;
-    };
-
     /// Opens the input for the parser; without one, for that of the option "file_forceparser".
     Parse_State Buffer_Begin(uint64_t Size, const Text_String& Name);
     /// For hosts: opens the input or goes on at another offset (Unknown for none), and says so to the callback.
-    void Buffer_Begin_At(uint64_t Size, uint64_t Offset);
-    Parse_State Buffer_Feed(const uint8_t* Data, size_t Size);
-    bool Buffer_End(); ///< false when there was no parser to close
+    void Buffer_Begin_At(uint64_t Size, uint64_t Offset) override;
+    Parse_State Buffer_Feed(const uint8_t* Data, size_t Size) override;
+    bool Buffer_End() override;
 
 private:
     void Inform_Refresh(Stream_Kind Kind, size_t Pos);
@@ -53,6 +44,7 @@ private:
     bool Parser_Create(std::u16string_view Name);
     Parse_State Parse_State_Read() const;
     void Parser_Move(uint64_t Offset);
+    void Trials_Winner_Take();
 
     static bool Stop_Is_Wanted();
     bool File_Analyse(const Text_String& Name);

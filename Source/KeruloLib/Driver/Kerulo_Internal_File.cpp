@@ -1,5 +1,6 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 
+#include "KeruloLib/Driver/File__MultipleParsing.h"
 #include "KeruloLib/Driver/Parser_Registry.h"
 #include "KeruloLib/Settings/Event.h"
 #include "TobalLib/Disk_File.h"
@@ -145,7 +146,8 @@ void Kerulo_Internal::Parser_Move(uint64_t Offset)
 {
     const Section_Lock_Scope Scope(Instance_Lock);
     Parser->Buffer_Origin = Offset;
-    Parser->Jump_Target = Unknown;
+    if (Parser->Jump_Target < Offset)
+        Parser->Jump_Target = Unknown;
     if (!Parser->Is_Accepted())
         return;
     Event_File_Jump Event;
@@ -171,7 +173,9 @@ void Kerulo_Internal::Buffer_Begin_At(uint64_t Size, uint64_t Offset)
     const Section_Lock_Scope Scope(Instance_Lock);
     if (!Parser)
     {
-        if (!Parser_Create(Settings.ForceParser_Read()))
+        if (const auto Forced = Settings.ForceParser_Read(); Forced.empty())
+            Parser = std::make_unique<File__MultipleParsing>();
+        else if (!Parser_Create(Forced))
             return;
         File_Start_Send(Size);
         Buffer_Begin(Size, {});
@@ -186,6 +190,7 @@ Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, s
     if (!Parser)
         return {};
     Parser->Input_Feed(Data, Size);
+    Trials_Winner_Take();
 
     // A source that can't be repositioned is described as far as the parser came.
     if (Parser->Jump_Target != Unknown && !Settings.IsSeekable_Read())
@@ -199,11 +204,24 @@ Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, s
     return Parse_State_Read();
 }
 
+/// When the format is found, its parser goes on alone.
+void Kerulo_Internal::Trials_Winner_Take()
+{
+    if (auto* const Trials = dynamic_cast<File__MultipleParsing*>(Parser.get()))
+        if (auto Winner = Trials->Winner_Take())
+            Parser = std::move(Winner);
+}
+
 bool Kerulo_Internal::Buffer_End()
 {
     const Section_Lock_Scope Scope(Instance_Lock);
     if (!Parser)
         return false;
+    if (auto* const Trials = dynamic_cast<File__MultipleParsing*>(Parser.get()))
+    {
+        Trials->Candidates_Drop();
+        Trials_Winner_Take();
+    }
     Parser->Input_Close();
     if (!Settings.IsSub_Read() && !Settings.KeepInfo_Read())
         Parser.reset();

@@ -28,6 +28,7 @@
 #include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Container/File_Skm.h"
 #include "KeruloLib/Container/File_Swf.h"
+#include "KeruloLib/Disc/File_Cdxa.h"
 #include "KeruloLib/Disc/File_Dvdv.h"
 #include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
@@ -71,6 +72,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Mpeg4_AudioSpecificConfig", 0, Make<File_Mpeg4_AudioSpecificConfig>},
     {u"Pcm", 0, Make<File_Pcm>},
     {u"Id3", 0, Make<File_Id3>},
+    {u"Cdxa", 3, Make<File_Cdxa>},
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Mxf", 12, Make<File_Mxf>},
@@ -161,6 +163,11 @@ std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
 }
 
 std::unique_ptr<Nested_Analysis> Nested_Analysis::Create()
+{
+    return std::make_unique<Kerulo_Internal>();
+}
+
+std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed()
 {
     return std::make_unique<Kerulo_Internal>();
 }

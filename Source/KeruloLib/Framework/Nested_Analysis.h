@@ -22,5 +22,26 @@ public:
     virtual Text_String Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Name) = 0;
 };
 
+/// The analysis of an input that a parser takes out of its own, and feeds in buffers.
+class Fed_Analysis : public Nested_Analysis
+{
+public:
+    static std::unique_ptr<Fed_Analysis> Create_Fed();
+
+    /// Where the parser stands after a buffer; nothing is set when there is no parser.
+    struct Parse_State
+    {
+        bool Accepted = false;
+        bool Filled = false;
+        bool Finished = false;
+        uint64_t Jump_Target = static_cast<uint64_t>(-1); ///< where it wants to go on; none otherwise
+    };
+
+    /// Opens the input, or goes on at another offset (-1 for none) after a jump.
+    virtual void Buffer_Begin_At(uint64_t Size, uint64_t Offset) = 0;
+    virtual Parse_State Buffer_Feed(const uint8_t* Data, size_t Size) = 0;
+    virtual bool Buffer_End() = 0; ///< false when there was no parser to close
+};
+
 /// A new parser by its short name ("Avc"), or null when the library has no such parser.
 std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name);

@@ -98,7 +98,8 @@ TEST(Kerulo_Internal, Buffers_Of_A_Host_Go_To_The_Forced_Parser)
         Analysis.Setting_Apply(u"File_ForceParser", Parser);
         Analysis.Buffer_Begin_At(sizeof(Data), 0);
         const bool Accepted = Analysis.Buffer_Feed(Data, sizeof(Data)).Accepted;
-        EXPECT_EQ(Accepted, Parser == Text_String(u"Unknown")) << Text_String(Parser).Utf8_Encode();
+        // Without a name every format is tried, and the last one takes anything.
+        EXPECT_EQ(Accepted, !*Parser || Parser == Text_String(u"Unknown")) << Text_String(Parser).Utf8_Encode();
         Analysis.Buffer_End();
         EXPECT_EQ(Analysis.Field_Count(Stream_Kind::General), Accepted ? 1U : 0U);
     }
