@@ -129,13 +129,11 @@ void File_Mpega::Span_Data_Read()
         Bit_Rates_Differ |= First_Bit_Rate && First_Bit_Rate != Header.Bit_Rate();
         First_Bit_Rate = Header.Bit_Rate();
     }
-    if (Encoder.empty() && (!Is_Filled() || Is_Last))
+    if (!Is_Filled() || Is_Last)
         Encoder_Search();
 
     const auto End = Frame_End();
     Last_Frame_End = std::min(End, Audio_Data_End());
-    if (Is_Subparser && Bit_Rates_Differ && !Encoder.empty())
-        Frame_Count_Limit = Frames_In_Sync; // nothing more can be learnt
     if (Frame_Count(Frame_Count_Limit / 4))
     {
         if (Is_Subparser)

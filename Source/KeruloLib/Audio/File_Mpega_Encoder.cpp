@@ -162,11 +162,18 @@ void File_Mpega::Encoder_Search()
     };
 
     if (const auto Position = Frame.find("LAME"sv); Position != Frame.npos && Frame.size() - Position >= 8)
-        Encoder = Version_Text(Frame.substr(Position, 20))
-                      .Left_Strip(u'A')
-                      .Right_Strip(u'A')
-                      .Left_Strip(u'U')
-                      .Right_Strip(u'U');
+    {
+        const auto Found = Version_Text(Frame.substr(Position, 20))
+                               .Left_Strip(u'A')
+                               .Right_Strip(u'A')
+                               .Left_Strip(u'U')
+                               .Right_Strip(u'U');
+        // Where there is little room the version is cut off.
+        if (Found.starts_with(Encoder))
+            Encoder = Found;
+    }
+    else if (!Encoder.empty())
+        return;
     else if (const auto Rca = Text_After("RCA mp3PRO Encoder"sv, 5); !Rca.empty())
         Encoder = u"RCA " + Rca;
     else if (const auto Thomson = Text_After("THOMSON mp3PRO Encoder"sv, 6); !Thomson.empty())

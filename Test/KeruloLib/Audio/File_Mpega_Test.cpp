@@ -79,7 +79,9 @@ TEST(File_Mpega, Files)
                 Stream,
             {"Audio 0 BitRate_Mode=VBR", "General 0 Duration=5224"}},
         // The name of the encoder fills up a frame, and runs on into sound.
-        {Frames(20, Frame(Stereo_128, Size_128, "\1\2LAME3.100\xD9\3")), {"Audio 0 Encoded_Library=LAME3.100"}},
+        {Frame(Stereo_32, Size_32, "\1\2LAMEUUU\xD9") + Frames(20, Frame(Stereo_32, Size_32, "\1\2LAME3.100\xD9\3")) +
+                Frame(Stereo_32, Size_32, "LAME3.1\xD9"),
+            {"Audio 0 Encoded_Library=LAME3.100"}},
     };
     for (const auto& [Bytes, Lines] : Cases)
         Lines_Expect(Feed_Every_Way<File_Mpega>(Bytes), Lines);
