@@ -102,7 +102,7 @@ size_t Disk_File::Bytes_Read(void* Buffer, size_t Count)
 
 size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
 {
-    // A drive tries long before it gives a sector up, so a large hole is crossed in larger steps.
+    // A drive tries long before it gives a sector up, so a large hole is crossed in larger steps where these end in it.
     constexpr uint64_t Step = 4096;
     constexpr uint64_t Step_Large = 65536;
 
@@ -125,9 +125,13 @@ size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
         Damaged = true;
         if (Hole >= Hole_Checked && !Is_Readable_Ahead())
             break;
-        const uint64_t Piece = Hole < Hole_Usual ? Step : Step_Large;
-        const size_t Skipped = std::min({Piece - Position % Piece, uint64_t{Count - Done}, Byte_Size() - Position});
-        if (!Position_Move(Position + Skipped))
+        const uint64_t Bad = Position;
+        const auto Piece_Left = [Bad](uint64_t Piece) { return Piece - Bad % Piece; };
+        const bool Is_Large =
+            Hole >= Hole_Usual && !Is_Readable_At(std::min(Bad + Piece_Left(Step_Large), Byte_Size()) - 1);
+        const size_t Skipped =
+            std::min({Piece_Left(Is_Large ? Step_Large : Step), uint64_t{Count - Done}, Byte_Size() - Bad});
+        if (!Position_Move(Bad + Skipped))
             break;
         std::memset(Bytes + Done, 0, Skipped);
         Done += Skipped;
@@ -136,16 +140,19 @@ size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
     return Done;
 }
 
+bool Disk_File::Is_Readable_At(uint64_t Offset)
+{
+    char Byte;
+    return Platform::File_Seek(Handle, Offset) && Platform::File_Read(Handle, &Byte, 1).Count;
+}
+
 /// Tells a large scratch from a drive that is gone, by a few places up to the end of the file.
 bool Disk_File::Is_Readable_Ahead()
 {
     const uint64_t Begin = Position_Read();
     bool Is_Readable = false;
     for (uint64_t Left = Byte_Size() == Unknown ? 0 : Byte_Size() - Begin; Left && !Is_Readable; Left /= 2)
-    {
-        char Byte;
-        Is_Readable = Platform::File_Seek(Handle, Begin + Left - 1) && Platform::File_Read(Handle, &Byte, 1).Count;
-    }
+        Is_Readable = Is_Readable_At(Begin + Left - 1);
     if (Is_Readable)
         Hole_Checked = Hole * 2;
     return Position_Move(Begin) && Is_Readable;

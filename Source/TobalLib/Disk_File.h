@@ -48,6 +48,7 @@ public:
     static bool Content_Read(const Text_String& Name, std::string& Content, size_t Limit = Text_None);
 
 private:
+    bool Is_Readable_At(uint64_t Offset);
     bool Is_Readable_Ahead();
 
     Text_String Name;

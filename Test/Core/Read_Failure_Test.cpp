@@ -53,10 +53,12 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         std::vector<std::string> Said;
     } Cases[] = {
         {"sound.dv", Raw, To_The_End, To_The_End, {"Frame Count: 40\n", "No identified errors\n"}},
-        {"scratch.dv", Raw, 3 * Frame_Size + 8192, 3 * Frame_Size + 8193, {"DIF incoherency: 1 frames", Part_Lost}},
+        {"scratch.dv", Raw, 3 * Frame_Size + 8192, 3 * Frame_Size + 8193,
+            {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
         {"scratch.avi", Avi.Bytes, Avi.Frame_Offsets[7] + 20000, Avi.Frame_Offsets[7] + 30000,
-            {"DIF incoherency: 1 frames", Part_Lost}},
-        {"hole.dv", Raw, 5 * Frame_Size, 25 * Frame_Size, {"DIF incoherency", Part_Lost}},
+            {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
+        {"hole.dv", Raw, 5 * Frame_Size, 25 * Frame_Size - 4096,
+            {"Frame Count: 40\n", "DIF incoherency: 20 frames", Part_Lost}},
         {"gone.dv", Raw, 4 * Frame_Size, To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.avi", Avi.Bytes, Avi.Frame_Offsets[4], To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header

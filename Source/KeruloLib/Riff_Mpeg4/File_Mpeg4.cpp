@@ -110,7 +110,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"mdat", &File_Mpeg4::Media_Data_Start, {{Sample_Gap}, {Element_Any, &File_Mpeg4::Sample_Read}}},
         {"meta", &File_Mpeg4::Item_Header_Start},
         {"moof", &File_Mpeg4::Fragment_Start,
-            {{"traf", nullptr,
+            {{"traf", &File_Mpeg4::Fragment_Track_Start,
                 {{"tfhd", &File_Mpeg4::Fragment_Track_Read}, {"trun", &File_Mpeg4::Fragment_Run_Read}}}}},
         {"moov", &File_Mpeg4::Movie_Start,
             {
@@ -157,10 +157,17 @@ void File_Mpeg4::Span_Header_Read()
         Length = Buffer_Read_Int64BE();
     else if (Size < 8)
         Length = Unknown; // up to the end of the file
-    if (Code == Element_Code("mdat").Value && Samples_Known())
-        Length = Unknown; // the tables tell better than a size that may never have been written
     if (!Span_Is_Healthy())
         return;
+    if (Code == Element_Code("mdat").Value && Samples_Known())
+    {
+        // The tables tell better than a size that may never have been written.
+        Samples_Map();
+        const auto End = Sample_Map.Highest_End();
+        const auto Begin = Span_Position() - Span_Offset;
+        if (!End || End <= Begin || End - Begin > Length)
+            Length = Unknown;
+    }
 
     constexpr Element_Code Beginnings[] = {"free", "pnot", "skip", "wide"}; // older than the file type
     if (std::ranges::count(Beginnings, Code, &Element_Code::Value))

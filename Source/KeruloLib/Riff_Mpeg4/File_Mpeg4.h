@@ -140,6 +140,7 @@ private:
     void Movie_Extends_Start() { Fragments_Awaited = true; }
     void Track_Extends_Read();
     void Fragment_Start();
+    void Fragment_Track_Start() { Fragment_Track = nullptr; }
     void Fragment_Track_Read();
     void Fragment_Run_Read();
     void Fragments_Describe();

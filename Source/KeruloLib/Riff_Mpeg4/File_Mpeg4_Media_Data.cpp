@@ -294,7 +294,9 @@ void File_Mpeg4::Fragments_Describe()
             const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
             Kind_Current = Track.Stream.Kind;
             Pos_Current = Track.Stream.Pos;
-            Frame_Count_Raise(Sizes.Count + Unlisted / std::max(Sizes.Largest, Dv_Frame_Smallest));
+            // Damage takes a little of a frame for a header, or the other way round.
+            const auto Frame_Size = std::max(Sizes.Largest, Dv_Frame_Smallest);
+            Frame_Count_Raise(Sizes.Count + (Unlisted + Frame_Size / 4) / Frame_Size);
         }
         if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)
             continue;

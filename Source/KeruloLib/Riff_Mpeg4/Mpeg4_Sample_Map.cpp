@@ -96,14 +96,17 @@ void Mpeg4_Sample_Map::Begin(uint64_t File_Size)
 }
 
 /// Drops chunks that have nothing to read, and those for which the file is too small even if it is read twice.
-void Mpeg4_Sample_Map::Chunks_Unread_Drop(Track_Position& Track) const
+void Mpeg4_Sample_Map::Chunks_Unread_Drop(Track_Position& Track)
 {
     auto Chunks_Left = Input_Size / Track.Smallest_Sample * 2 + 1;
     while (Chunks_Left && Track.Chunk_Enter())
     {
         auto& Offset = Track.Table.Chunk_Offsets[Track.Chunk - 1];
         if (Track.Samples_Pass(Track.Samples_Left) && Offset < Input_Size)
+        {
             Chunks_Left--;
+            Highest = std::max(Highest, Track.Offset);
+        }
         else
             Offset |= Chunk_Dropped;
     }

@@ -69,6 +69,7 @@ public:
     void Track_Drop(uint32_t Track);
     /// Where the first of all samples lies in the file.
     uint64_t Lowest_Offset() const { return Lowest; }
+    uint64_t Highest_End() const { return Highest; } ///< where the last one ends
 
     /// The next sample; null when there is none left.
     const Sample* Next() const { return Turns.empty() ? nullptr : &Current; }
@@ -95,7 +96,7 @@ private:
         uint32_t Size_Run_Used = 0;
     };
 
-    void Chunks_Unread_Drop(Track_Position& Track) const;
+    void Chunks_Unread_Drop(Track_Position& Track);
     void Chunks_Repeated_Drop();
     void Chunk_Leave();
     void Sample_Next();
@@ -105,6 +106,7 @@ private:
     Sample Current = {};
     uint64_t Input_Size = 0;
     uint64_t Lowest = 0;
+    uint64_t Highest = 0;
     uint64_t Read_End = 0; ///< where the samples read so far end
     uint64_t Read_Again = 0;
 };

@@ -314,6 +314,17 @@ TEST(File_Mpeg4, Lost_Frames_Are_Told)
     Movie.Between.clear();
     for (const auto Order : Layouts)
         Frames_Lost_Expect_Told<File_Mpeg4>(Movie.Bytes(Order), Frames, 41);
+
+    // With a second track, and with frames before the first fragment.
+    const auto Dv = File_Read(Media_Dv_Make());
+    std::vector<std::string> Dv_Frames;
+    for (size_t Frame = 0; Frame < 4; Frame++)
+        Dv_Frames.push_back(Dv.substr(Frame * 144000, 144000));
+    for (const std::string Flags : {"frag_keyframe+empty_moov", "frag_keyframe"})
+        Frames_Lost_Expect_Told<File_Mpeg4>(
+            File_Read(Media_Make(
+                "-i '" + Media_Dv_Make().native() + "' -frames:v 4 -map 0:v -c copy -movflags " + Flags, "mov")),
+            Dv_Frames, 12);
 }
 
 TEST(File_Mpeg4, Brand_Without_A_Row)
