@@ -41,7 +41,9 @@ Preset_Build()
 {
     local Preset=$1 Folder=$Root/Build/$2 Target=$3
     shift 3
-    command -v ccache >/dev/null && set -- "$@" -DCMAKE_CXX_COMPILER_LAUNCHER=ccache
+    # It keeps no objects made with precompiled headers.
+    command -v ccache >/dev/null &&
+        set -- "$@" -DCMAKE_CXX_COMPILER_LAUNCHER=ccache -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON
     (cd "$Root" && cmake --preset "$Preset" -B "$Folder" "$@") || Give_Up "The build could not be configured: see above."
     cmake --build "$Folder" --target "$Target" || Give_Up "The build failed: see above."
 }

@@ -31,7 +31,7 @@ Text_String Local_Text(uint64_t Time)
         return {};
     constexpr int64_t Units_Per_Minute = 600000000;
     const std::u16string_view Prefix = u"UTC ";
-    auto Text = Utc_Text(Time - static_cast<uint64_t>(Platform::Time_Zone_Bias_Minutes() * Units_Per_Minute));
+    auto Text = Utc_Text(Time - static_cast<uint64_t>(Platform::Time_Zone_Bias_Minutes(Time) * Units_Per_Minute));
     if (Text.starts_with(Prefix))
         Text.erase(0, Prefix.size());
     return Text;

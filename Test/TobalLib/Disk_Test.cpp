@@ -253,6 +253,10 @@ TEST_F(Disk, Dates_Follow_The_Time_Zone)
     EXPECT_EQ(File.Modified_Local_Text(), u"2009-05-06 13:00:00.250");
     setenv("TZ", "WEST3:30", 1);
     EXPECT_EQ(File.Modified_Local_Text(), u"2009-05-06 08:30:00.250");
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1); // the time of year that counts is the file's
+    EXPECT_EQ(File.Modified_Local_Text(), u"2009-05-06 14:00:00.250");
+    Modified_Set(1231243200);
+    EXPECT_EQ(File.Modified_Local_Text(), u"2009-01-06 13:00:00.250");
     Modified_Set(-86400);
     EXPECT_EQ(File.Modified_Utc_Text(), u"");
     EXPECT_EQ(File.Modified_Local_Text(), u"");

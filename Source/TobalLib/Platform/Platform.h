@@ -75,6 +75,6 @@ struct File_Times
     uint64_t Modified = 0;
 };
 File_Times File_Times_Read(int Handle);
-/// Minutes to add to local time to get UTC, daylight time included.
-int Time_Zone_Bias_Minutes();
+/// Minutes to add to local time to get UTC, with the daylight time of that moment, given as in File_Times.
+int Time_Zone_Bias_Minutes(uint64_t Time);
 }

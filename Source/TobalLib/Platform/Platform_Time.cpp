@@ -9,13 +9,15 @@ namespace Platform
 {
 namespace
 {
+constexpr int64_t Seconds_1601_To_1970 = 11644473600;
+constexpr uint64_t Units_Per_Second = 10000000;
+
 uint64_t Units_Since_1601(const statx_timestamp& Time)
 {
-    constexpr int64_t Seconds_1601_To_1970 = 11644473600;
     constexpr int64_t Seconds_Last = 253402300799; // 9999-12-31 23:59:59
     if (Time.tv_sec < 0 || Time.tv_sec > Seconds_Last)
         return 0;
-    return static_cast<uint64_t>(Time.tv_sec + Seconds_1601_To_1970) * 10000000 + Time.tv_nsec / 100;
+    return static_cast<uint64_t>(Time.tv_sec + Seconds_1601_To_1970) * Units_Per_Second + Time.tv_nsec / 100;
 }
 }
 
@@ -33,11 +35,11 @@ File_Times File_Times_Read(int Handle)
     return Times;
 }
 
-int Time_Zone_Bias_Minutes()
+int Time_Zone_Bias_Minutes(uint64_t Time)
 {
     tzset();
-    const std::time_t Now = std::time(nullptr);
+    const std::time_t Seconds = static_cast<std::time_t>(Time / Units_Per_Second) - Seconds_1601_To_1970;
     std::tm Local;
-    return localtime_r(&Now, &Local) ? static_cast<int>(-Local.tm_gmtoff / 60) : 0;
+    return localtime_r(&Seconds, &Local) ? static_cast<int>(-Local.tm_gmtoff / 60) : 0;
 }
 }
