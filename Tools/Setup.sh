@@ -1,7 +1,7 @@
 # Set-up shared by run.sh and test.sh, which source it.
 
 Root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
-Packages_To_Build=(g++ cmake ninja-build qt6-base-dev libgl1-mesa-dev zlib1g-dev)
+Packages_To_Build=(g++ cmake ninja-build qt6-base-dev libgl1-mesa-dev zlib1g-dev libtinyxml2-dev)
 
 Give_Up()
 {

@@ -42,6 +42,8 @@
 #include "KeruloLib/Misc/File_OtherText.h"
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
+#include "KeruloLib/Mxf/File_Clips.h"
+#include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
@@ -129,6 +131,8 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Flv", 6, Make<File_Flv>},
     {u"Swf", 19, Make<File_Swf>},
     {u"Mk", 8, Make<File_Mk>},
+    {u"P2_Clip", 15, Make<File_P2_Clip>},
+    {u"Xdcam_Clip", 22, Make<File_Xdcam_Clip>},
     {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},

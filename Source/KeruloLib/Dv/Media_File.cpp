@@ -1,40 +1,11 @@
 #include "KeruloLib/Dv/Media_File.h"
 
-#include "KeruloLib/Dv/DvDif_Event.h"
+#include "KeruloLib/Dv/Nested_Frames.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
-#include "KeruloLib/Framework/Nested_Analysis.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 
-#include <cstring>
-
-namespace
-{
-/// The frames of a file that holds the movie's media are those of the movie.
-struct Frame_Receiver
-{
-    static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
-    {
-        uint32_t Code;
-        std::memcpy(&Code, Record, sizeof(Code));
-        if (Code != Event_DvDif_Frame_Code)
-            return; // the host knows nothing of the other file
-        auto& Receiver = *reinterpret_cast<Frame_Receiver*>(User_Handler);
-        Receiver.Host.Event_Send(Record, Size);
-        Receiver.Host.Progress_Report(++Receiver.Frames, Receiver.Frame_Count);
-    }
-
-    Text_String Option() const
-    {
-        return u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(&Receive)) +
-               u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(this));
-    }
-
-    Analysis_Settings& Host;
-    uint64_t Frame_Count; ///< expected
-    uint64_t Frames = 0;
-};
-}
+#include <optional>
 
 Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
     Stream_Kind Kind, size_t Pos, bool May_Be_Dv)
@@ -46,13 +17,9 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     Path += Name;
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
     const auto Other = Nested_Analysis::Create();
-    Frame_Receiver Receiver{Host, Frame_Count};
+    std::optional<Nested_Frames> Frames;
     if (May_Be_Dv && Host.DvDif_Analysis_Read())
-    {
-        Other->Setting_Apply(u"File_DvDif_Analysis", u"1");
-        if (Host.Callback_Is_Set())
-            Other->Setting_Apply(u"File_Event_CallBackFunction", Receiver.Option());
-    }
+        Frames.emplace(*Other, Host, Frame_Count);
     else
         Other->Setting_Apply(u"File_StopAfterFilled", u"1");
     Other->Setting_Apply(u"File_KeepInfo", u"1");

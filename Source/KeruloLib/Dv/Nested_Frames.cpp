@@ -1,0 +1,30 @@
+#include "KeruloLib/Dv/Nested_Frames.h"
+
+#include "KeruloLib/Dv/DvDif_Event.h"
+
+#include <cstring>
+
+Nested_Frames::Nested_Frames(Nested_Analysis& Analysis, Analysis_Settings& Host_Settings, uint64_t Frames_Expected)
+    : Host(Host_Settings)
+    , Frame_Count(Frames_Expected)
+{
+    if (!Host.DvDif_Analysis_Read())
+        return;
+    Analysis.Setting_Apply(u"File_DvDif_Analysis", u"1");
+    if (Host.Callback_Is_Set())
+        Analysis.Setting_Apply(u"File_Event_CallBackFunction",
+            u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(&Receive)) +
+                u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(this)));
+}
+
+void Nested_Frames::Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
+{
+    uint32_t Code;
+    std::memcpy(&Code, Record, sizeof(Code));
+    if (Code != Event_DvDif_Frame_Code)
+        return; // the host knows nothing of the other file
+    auto& Receiver = *reinterpret_cast<Nested_Frames*>(User_Handler);
+    Receiver.Host.Event_Send(Record, Size);
+    if (++Receiver.Frames <= Receiver.Frame_Count)
+        Receiver.Host.Progress_Report(Receiver.Frames, Receiver.Frame_Count);
+}

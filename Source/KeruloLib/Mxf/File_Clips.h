@@ -1,0 +1,62 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Analyze.h"
+
+namespace tinyxml2
+{
+class XMLDocument;
+class XMLElement;
+}
+
+/// The description of a clip that a camera leaves beside the files with the picture and the sound. Those are analysed
+/// too, and the clip is described as one file.
+class File__Clip : public File__Analyze
+{
+protected:
+    /// The folder and the names of a clip's files follow from the name of the description: the folder it stands in,
+    /// then the clip's name, then the rest.
+    File__Clip(const char* Root_Name, std::u16string_view Folder_Name, size_t Clip_Name_Size, size_t File_Name_Size);
+
+    bool File_Header_Probe() override;
+    virtual void Clip_Read(const tinyxml2::XMLElement& Root) = 0;
+
+    /// The text of the element that a path of names leads to; empty when one of them is missing.
+    static Text_String Text_Of(const tinyxml2::XMLElement& Parent, std::initializer_list<const char*> Path);
+    static Text_String Attribute_Of(const tinyxml2::XMLElement& Parent, const char* Child, const char* Name);
+    void General_Set(General_Field Field, const Text_String& Value);
+
+    /// Analyses a file in a folder beside the description's, or in the same one; null when it can't be.
+    std::unique_ptr<Nested_Analysis> Media_Analyse(std::u16string_view Folder, std::u16string_view Name_End);
+    Text_String Media_Name; ///< of the file analysed last
+    uint64_t Total_Size = 0;
+
+private:
+    const char* const Document_Name;
+    const std::u16string_view Clip_Folder;
+    const size_t Clip_Size;
+    const size_t File_Size;
+};
+
+/// XDCAM discs.
+class File_Xdcam_Clip final : public File__Clip
+{
+public:
+    File_Xdcam_Clip();
+
+protected:
+    void Clip_Read(const tinyxml2::XMLElement& Root) override;
+};
+
+/// P2 cards, which have a file for the picture and one for each channel of sound.
+class File_P2_Clip final : public File__Clip
+{
+public:
+    File_P2_Clip();
+
+protected:
+    void Clip_Read(const tinyxml2::XMLElement& Root) override;
+
+private:
+    void Video_Read(const tinyxml2::XMLElement& Essence);
+    void Audio_Read();
+};
