@@ -2,6 +2,8 @@
 #include "Support/Media.h"
 #include "Support/Temporary_Folder.h"
 
+#include <map>
+
 // Cards and discs of cameras: one recording in many files.
 
 namespace
@@ -23,6 +25,29 @@ protected:
     std::string Field(Stream_Kind Kind, size_t Pos, const char16_t* Name)
     {
         return Core.List().Field_By_Name(0, Kind, Pos, Name).Utf8_Encode();
+    }
+
+    /// A file of a Blu-ray disc: its header, then the blocks by number, each behind its length.
+    void Disc_File_Make(
+        const std::string& Name, const std::string& Type, const std::map<int, std::string>& Blocks) const
+    {
+        std::string Places;
+        std::string Data;
+        for (int Block = 1; Block <= 8; Block++)
+        {
+            const auto Found = Blocks.find(Block);
+            Places += Number(Found != Blocks.end() ? 40 + Data.size() : 0, 4);
+            if (Found != Blocks.end())
+                Data += Number(Found->second.size(), 4) + Found->second;
+        }
+        Folder.File_Make("BDMV/" + Name, Type + "0200" + Places + Data);
+    }
+    static std::string Number(uint64_t Value, size_t Size)
+    {
+        std::string Bytes;
+        while (Size--)
+            Bytes += static_cast<char>(Value >> Size * 8);
+        return Bytes;
     }
 
     static constexpr const char* Picture = "-f lavfi -i testsrc2=size=720x576:rate=25 -t 0.4 -c:v dvvideo";
@@ -67,6 +92,48 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Encoded_Application"), "Maker Model");
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+}
+
+TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
+{
+    using namespace std::string_literals;
+    const auto Playlist_Make = [&](const std::string& Name, uint32_t Ticks, bool Has_Angles) {
+        const auto Stream = [](uint16_t Pid, const std::string& Attributes) {
+            return "\x09\x01"s + Number(Pid, 2) + std::string(6, '\0') + Number(Attributes.size(), 1) + Attributes;
+        };
+        const auto Streams = std::string(14, '\0') + Stream(0x1011, "\x1B\x63"s) +
+                             Stream(0x1100, "\x86\x31"
+                                            "eng"s) +
+                             "end";
+        const auto Item = "00001M2TS"s + Number(Has_Angles ? 0x10 : 0, 2) + "\0"s + Number(45000, 4) +
+                          Number(45000 + Ticks, 4) + std::string(12, '\0') +
+                          (Has_Angles ? "\2\0"
+                                        "00002M2TS\0"s
+                                      : ""s) +
+                          Number(Streams.size(), 2) + Streams;
+        const auto Mark = [](uint32_t Time) { return "\0\1\0\0"s + Number(Time, 4) + std::string(6, '\0'); };
+        Disc_File_Make("PLAYLIST/" + Name, "MPLS",
+            {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Number(Item.size(), 2) + Item},
+                {2, Number(2, 2) + Mark(45000) + Mark(45000 + 45000 * 90)}});
+    };
+    Playlist_Make("00000.mpls", 45000, false);
+    Playlist_Make("00001.mpls", 45000 * 100, true);
+    Disc_File_Make("CLIPINF/00001.clpi", "HDMV",
+        {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(0x1011, 2) + "\5\x1B\x61\x30\0\0"s}});
+    Disc_File_Make("index.bdmv", "INDX", {});
+    Disc_File_Make("MovieObject.bdmv", "MOBJ", {});
+    Folder.File_Make("BDMV/BDJO/00000.bdjo");
+    Open();
+    ASSERT_EQ(Core.List().Files_Count(), 1);
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format"), "Blu-ray movie");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format_Profile"), "BD-Java");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Duration"), "100000");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "AVC");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"ID"), "4113");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"DisplayAspectRatio"), "1.778");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"Format_Profile"), "MA");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"Language"), "en");
+    EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:01:30.000"), "Chapter 2");
 }
 
 TEST_F(Clip_Folder, Survives_Descriptions_That_Say_Nothing)

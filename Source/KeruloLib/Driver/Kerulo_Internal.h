@@ -48,6 +48,7 @@ private:
 
     static bool Stop_Is_Wanted();
     bool File_Analyse(const Text_String& Name);
+    bool Folder_Analyse(const Text_String& Name);
     bool File_Analyse_Once(const Text_String& Name, const UInt128& Identity);
     void File_Start_Send(uint64_t Size) const;
     bool File_Feed(Disk_File& File, const Text_String& Name);

@@ -3,6 +3,7 @@
 #include "KeruloLib/Driver/File__MultipleParsing.h"
 #include "KeruloLib/Driver/Parser_Registry.h"
 #include "KeruloLib/Settings/Event.h"
+#include "TobalLib/Disk_Directory.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 
@@ -31,6 +32,8 @@ Text_String Parser_By_Extension(const Text_String& Name)
 /// False when the file could not be read; it then has a General stream with its name only.
 bool Kerulo_Internal::File_Analyse(const Text_String& Name)
 {
+    if (Disk_Directory::Path_Is_Directory(Name) && Folder_Analyse(Name))
+        return true;
     Disk_File File(Name);
     File_Start_Send(File.Byte_Size());
     if (!File.Is_Open())
@@ -42,6 +45,17 @@ bool Kerulo_Internal::File_Analyse(const Text_String& Name)
         return false;
     }
     return (Parser_Create(Parser_By_Extension(Name)) && File_Feed(File, Name)) || Parser_Detect(File, Name);
+}
+
+/// A folder that stands for a disc: the parser reads its files.
+bool Kerulo_Internal::Folder_Analyse(const Text_String& Name)
+{
+    if (!Name.ends_with(u"/BDMV") || !Parser_Create(u"Bdmv"))
+        return false;
+    File_Start_Send(0);
+    Buffer_Begin(0, Name);
+    Buffer_Feed(nullptr, 0);
+    return Buffer_End();
 }
 
 void Kerulo_Internal::File_Start_Send(uint64_t Size) const

@@ -29,6 +29,7 @@
 #include "KeruloLib/Container/File_Skm.h"
 #include "KeruloLib/Container/File_Swf.h"
 #include "KeruloLib/Disc/File_Cdxa.h"
+#include "KeruloLib/Disc/File_Bdmv.h"
 #include "KeruloLib/Disc/File_Dvdv.h"
 #include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Driver/Kerulo_Internal.h"
@@ -133,6 +134,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Mk", 8, Make<File_Mk>},
     {u"P2_Clip", 15, Make<File_P2_Clip>},
     {u"Xdcam_Clip", 22, Make<File_Xdcam_Clip>},
+    {u"Bdmv", 2, Make<File_Bdmv>},
     {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
