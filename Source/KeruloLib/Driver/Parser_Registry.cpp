@@ -44,6 +44,7 @@
 #include "KeruloLib/Misc/File_Png.h"
 #include "KeruloLib/Misc/File_Unknown.h"
 #include "KeruloLib/Mxf/File_Clips.h"
+#include "KeruloLib/Mxf/File_Gxf.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
@@ -135,6 +136,7 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"P2_Clip", 15, Make<File_P2_Clip>},
     {u"Xdcam_Clip", 22, Make<File_Xdcam_Clip>},
     {u"Bdmv", 2, Make<File_Bdmv>},
+    {u"Gxf", 7, Make<File_Gxf>},
     {u"Rm", 17, Make<File_Rm>},
     {u"Ogg", 14, Make<File_Ogg>},
     {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},

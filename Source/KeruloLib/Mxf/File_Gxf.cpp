@@ -1,0 +1,346 @@
+#include "KeruloLib/Mxf/File_Gxf.h"
+
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "KeruloLib/Video/File_Mpegv.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace
+{
+constexpr size_t Header_Size = 16;
+constexpr size_t Preamble_Size = 16; ///< of a media packet
+constexpr uint8_t Leader[] = {0, 0, 0, 0, 1};
+constexpr uint8_t Trailer[] = {0xE1, 0xE2};
+
+enum Packet_Type : uint8_t
+{
+    End_Of_Stream = 0x00,
+    Map = 0xBC,
+    Media = 0xBF,
+};
+
+/// What a track may hold; sound comes as it is, so its type tells all of it.
+struct Media_Row
+{
+    uint8_t Type;
+    Stream_Kind Kind;
+    std::u16string_view Format = {};
+    uint8_t Resolution = 0;
+    uint32_t Bit_Rate = 0;
+};
+constexpr Media_Row Media_Types[] = {
+    {3, Stream_Kind::Video},
+    {4, Stream_Kind::Video},
+    {9, Stream_Kind::Audio, u"PCM", 24, 1152000},
+    {10, Stream_Kind::Audio, u"PCM", 16, 768000},
+    {11, Stream_Kind::Video, u"MPEG Video"},
+    {12, Stream_Kind::Video, u"MPEG Video"},
+    {13, Stream_Kind::Video, u"DV"},
+    {14, Stream_Kind::Video, u"DV"},
+    {15, Stream_Kind::Video, u"DV"},
+    {16, Stream_Kind::Video, u"DV"},
+    {17, Stream_Kind::Audio, u"AC-3", 16, 1152000},
+    {18, Stream_Kind::Audio, u"PCM", 24},
+    {20, Stream_Kind::Video, u"MPEG Video"},
+    {22, Stream_Kind::Video, u"MPEG Video"},
+    {23, Stream_Kind::Video, u"MPEG Video"},
+};
+constexpr uint8_t Ancillary_Data = 21;
+
+const Media_Row* Media_Find(uint8_t Type)
+{
+    const auto* const Found = std::ranges::find(Media_Types, Type, &Media_Row::Type);
+    return Found != std::end(Media_Types) ? Found : nullptr;
+}
+}
+
+File_Gxf::File_Gxf()
+{
+    Sync_Required = true;
+    Sync_Budget = 64 * 1024;
+    Pending_Limit = 16 * 1024 * 1024;
+}
+
+// ---- Packets
+
+bool File_Gxf::Packet_Begins_At(size_t Position) const
+{
+    const uint8_t* const Packet = Buffer_Data + Position;
+    return std::memcmp(Packet, Leader, sizeof(Leader)) == 0 &&
+           std::memcmp(Packet + Header_Size - sizeof(Trailer), Trailer, sizeof(Trailer)) == 0;
+}
+
+bool File_Gxf::Sync_Seek()
+{
+    for (; Buffer_Length - std::min(Buffer_Cursor, Buffer_Length) >= Header_Size; Buffer_Cursor++)
+    {
+        if (!Packet_Begins_At(Buffer_Cursor))
+            continue;
+        const uint64_t Next = Buffer_Cursor + uint64_t{Integer_BE<4>(Buffer_Data + Buffer_Cursor + 6)};
+        if (Next + Header_Size > Buffer_Length)
+            return false;
+        if (!Packet_Begins_At(Next))
+            continue;
+        if (!Is_Accepted())
+        {
+            Parse_Accept();
+            Stream_Field_Set(General_Format, u"GXF");
+        }
+        return true;
+    }
+    return false;
+}
+
+bool File_Gxf::Sync_Verify()
+{
+    if (Buffer_Length - std::min(Buffer_Cursor, Buffer_Length) < Header_Size)
+        return false;
+    Sync_Locked = Packet_Begins_At(Buffer_Cursor);
+    return true;
+}
+
+void File_Gxf::Span_Header_Read()
+{
+    Buffer_Skip_Bytes(5);
+    const auto Type = Buffer_Read_Int8();
+    const auto Length = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(6);
+    Span_Code_Set(Type);
+    Span_Length_Set(Length);
+}
+
+void File_Gxf::Span_Data_Read()
+{
+    switch (Span_Code)
+    {
+    case End_Of_Stream:
+        Parse_Finish();
+        break;
+    case Map:
+        Map_Packet_Read();
+        break;
+    case Media:
+        Media_Packet_Read();
+        break;
+    default:
+        break;
+    }
+}
+
+void File_Gxf::Sampling_Checkpoint()
+{
+    if (Buffer_Origin + Buffer_Length >= Byte_Limit)
+        Parse_Finish();
+}
+
+// ---- The map
+
+void File_Gxf::Map_Packet_Read()
+{
+    if ((Buffer_Read_Int8() & 0xE0) != 0xE0)
+    {
+        Span_Mark_Broken();
+        return;
+    }
+    Buffer_Skip_Bytes(1);
+    {
+        const size_t Size = Buffer_Read_Int16BE();
+        const Span_Narrow Material(*this, std::min(Size, Span_Left()));
+        while (Span_Left() >= 2)
+            Material_Read();
+    }
+    const size_t Size = Buffer_Read_Int16BE();
+    const Span_Narrow Descriptions(*this, std::min(Size, Span_Left()));
+    while (Span_Left() >= 4)
+        Track_Description_Read();
+}
+
+void File_Gxf::Material_Read()
+{
+    const auto Tag = Buffer_Read_Int8();
+    const size_t Size = Buffer_Read_Int8();
+    const Span_Narrow Value(*this, std::min(Size, Span_Left()));
+    if (Tag == 0x40)
+        Stream_Field_Set(0, General_Title, Buffer_Read_Text_Local(Span_Left()), Field_Write::Replace);
+    else if (Tag == 0x41 && Size == 4)
+        First_Field = Buffer_Read_Int32BE();
+    else if (Tag == 0x42 && Size == 4)
+        Last_Field = Buffer_Read_Int32BE();
+}
+
+void File_Gxf::Track_Description_Read()
+{
+    const uint8_t Type = Buffer_Read_Int8() & 0x7F;
+    const size_t Id = Buffer_Read_Int8() % Track_Count;
+    const size_t Size = Buffer_Read_Int16BE();
+    auto& Track = Tracks[Id];
+    if (Track.Media_Type == Type_None)
+    {
+        Track.Media_Type = Type;
+        Track_Parser_Make(Id);
+    }
+    const Span_Narrow Description(*this, std::min(Size, Span_Left()));
+    while (Span_Left() >= 2)
+    {
+        const auto Tag = Buffer_Read_Int8();
+        const size_t Value_Size = Buffer_Read_Int8();
+        const Span_Narrow Value(*this, std::min(Value_Size, Span_Left()));
+        if (Tag == 0x4C)
+            Track.Name = Buffer_Read_Text_Local(Span_Left());
+        else if (Tag == 0x52 && Value_Size == 4 && Track.Kind == Stream_Kind::Video)
+            Fields_Per_Frame = Buffer_Read_Int32BE();
+    }
+}
+
+void File_Gxf::Track_Parser_Make(size_t Id)
+{
+    auto& Track = Tracks[Id];
+    if (Track.Media_Type == Ancillary_Data)
+    {
+        auto Riff = std::make_unique<File_Riff>();
+        Riff->Ancillary_Cdp_Target = &Caption_Queue;
+        Riff->Ancillary_AfdBar_Target = &AfdBar_Queue;
+        Track.Parser = std::move(Riff);
+        Ancillary_Track = static_cast<uint8_t>(Id);
+        Byte_Limit = std::max<uint64_t>(Byte_Limit, 64 * 1024 * 1024); // captions come late
+    }
+    const auto* const Row = Media_Find(Track.Media_Type);
+    if (Row)
+        Track.Kind = Row->Kind;
+    if (Row && Row->Kind == Stream_Kind::Audio)
+        Track.Channels = 1;
+    else if (Row && Row->Format == u"MPEG Video")
+    {
+        auto Mpegv = std::make_unique<File_Mpegv>();
+        Mpegv->Anc_Cdp_Queue = &Caption_Queue;
+        Mpegv->Anc_Afd_Queue = &AfdBar_Queue;
+        Track.Parser = std::move(Mpegv);
+    }
+    else if (Row && Row->Format == u"DV")
+    {
+        auto Dv = std::make_unique<File_DvDif>();
+        Dv->Audio_Ignore = true; // it has tracks of its own
+        Track.Parser = std::move(Dv);
+    }
+    Subparser_Open(Track.Parser.get(), Input_Size);
+    Track.Fed = Track.Parser != nullptr;
+}
+
+void File_Gxf::Media_Packet_Read()
+{
+    Buffer_Skip_Bytes(1);
+    auto& Track = Tracks[Buffer_Read_Int8() % Track_Count];
+    Buffer_Skip_Bytes(Preamble_Size - 2);
+    if (!Span_Is_Healthy() || !Track.Fed)
+        return;
+    if (auto* const Dv = dynamic_cast<File_DvDif*>(Track.Parser.get()))
+        Dv->Sample_Begin(Track.Packets++);
+    Subparser_Feed_Rest(Track.Parser.get());
+    if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled())
+        return;
+    Track.Fed = false;
+    if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))
+        Parse_Finish();
+}
+
+// ---- The end
+
+void File_Gxf::Streams_Conclude()
+{
+    Names_Join();
+    for (size_t Id = 0; Id < Track_Count; Id++)
+        Track_Finish(Id);
+    if (!Stream_Count_Query(Stream_Kind::Video))
+        return;
+    if (First_Field && Last_Field && Fields_Per_Frame && Stream_Field_Get(0, Video_FrameCount).empty())
+        Stream_Field_Set(0, Video_FrameCount, (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1));
+    if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
+        Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));
+}
+
+/// "Clip.M0" is the picture of a clip; "Clip.A0", "Clip.A1" and so on are the channels of one sound.
+void File_Gxf::Names_Join()
+{
+    for (size_t Id = 0; Id < Track_Count; Id++)
+    {
+        auto& Track = Tracks[Id];
+        const auto Ends_First = [&](std::u16string_view End) {
+            return Track.Name.size() >= End.size() && Track.Name.find(End) == Track.Name.size() - End.size();
+        };
+        const bool Is_Video = Track.Kind == Stream_Kind::Video && (Ends_First(u".M0") || Ends_First(u".H0"));
+        const bool Is_Audio = Track.Kind == Stream_Kind::Audio && Ends_First(u".A0");
+        if (!Is_Video && !Is_Audio)
+            continue;
+        Track.Name.resize(Track.Name.size() - 3);
+        for (size_t Other = Id + 1; Is_Audio && Other < Track_Count; Other++)
+        {
+            auto& Channel = Tracks[Other];
+            if (Channel.Name != Track.Name + u".A" + Text_String::Number_Make(Other - Id) || !Channel.Channels)
+                continue;
+            Track.Channels += std::exchange(Channel.Channels, 0);
+            Channel.Kind = Stream_Kind::None;
+        }
+    }
+}
+
+void File_Gxf::Track_Finish(size_t Id)
+{
+    auto& Track = Tracks[Id];
+    Stream_Create(Stream_Kind::None);
+    if (Track.Kind == Stream_Kind::Audio && Track.Channels)
+        Sound_Describe(Track);
+    else if (Track.Parser && Track.Kind == Stream_Kind::Video)
+    {
+        Track.Parser->Parse_Finish();
+        const size_t Captions = Track.Parser->Stream_Count_Query(Stream_Kind::Text);
+        Subparser_Streams_Merge(Track.Parser.get());
+        if (!Stream_Count_Query(Stream_Kind::Video) || Kind_Current == Stream_Kind::None)
+            return;
+        Captions_Describe(Captions);
+        Kind_Current = Stream_Kind::Video;
+        Pos_Current = Stream_Count_Query(Stream_Kind::Video) - 1;
+    }
+    if (Kind_Current == Stream_Kind::None)
+        return;
+    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"ID", Id, Field_Write::Replace);
+    if (!Track.Name.empty())
+        Stream_Field_Set_Named(Kind_Current, Pos_Current, u"Title", Track.Name);
+}
+
+void File_Gxf::Sound_Describe(const Gxf_Track& Track)
+{
+    const auto& Row = *Media_Find(Track.Media_Type);
+    Stream_Create(Stream_Kind::Audio);
+    Stream_Field_Set(Audio_Format, Row.Format);
+    Stream_Field_Set(Audio_Resolution, Row.Resolution);
+    if (!Row.Bit_Rate)
+        return;
+    Stream_Field_Set(Audio_SamplingRate, 48000);
+    if (Row.Format == u"PCM")
+        Stream_Field_Set(Audio_Channel_s_, Track.Channels);
+    Stream_Field_Set(Audio_BitRate, uint64_t{Row.Bit_Rate} * Track.Channels);
+}
+
+/// The last so many Text streams are captions that the ancillary data held.
+void File_Gxf::Captions_Describe(size_t Count)
+{
+    const size_t Total = Stream_Count_Query(Stream_Kind::Text);
+    const size_t Video = Stream_Count_Query(Stream_Kind::Video) - 1;
+    for (size_t Pos = Total - std::min(Count, Total); Pos < Total; Pos++)
+    {
+        const Text_String Mode = Stream_Field_Get(Pos, Text_MuxingMode);
+        Stream_Field_Set(Pos, Text_MuxingMode, u"Ancillary data / " + Mode, Field_Write::Replace);
+        if (!Is_Subparser)
+            Stream_Field_Set(Pos, Text_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Video + 1));
+        const Text_String Id =
+            Text_String::Number_Make(Ancillary_Track) + u"-" + Stream_Field_Get_Named(Stream_Kind::Text, Pos, u"ID");
+        for (const std::u16string_view Name : {u"ID", u"ID/String"})
+            Stream_Field_Set_Named(Stream_Kind::Text, Pos, Name, Id, Field_Write::Replace);
+        const Text_String Delay = Stream_Field_Get(Video, Video_Delay);
+        if (!Delay.empty())
+            Stream_Field_Set(Pos, Text_Delay, Delay, Field_Write::Replace);
+    }
+}

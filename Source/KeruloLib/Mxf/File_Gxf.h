@@ -1,0 +1,57 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Riff_Mpeg4/Ancillary_Payload.h"
+
+#include <array>
+#include <optional>
+
+/// GXF files (SMPTE 360M): a chain of packets. The map packet describes the tracks, each media packet holds a frame or
+/// a piece of sound of one. The metadata of editing systems (UMF) is passed over.
+class File_Gxf final : public File__Analyze
+{
+public:
+    File_Gxf();
+
+protected:
+    bool Sync_Seek() override;
+    bool Sync_Verify() override;
+    void Span_Header_Read() override;
+    void Span_Data_Read() override;
+    void Sampling_Checkpoint() override;
+    void Streams_Conclude() override;
+
+private:
+    struct Gxf_Track
+    {
+        std::unique_ptr<File__Analyze> Parser;
+        uint8_t Media_Type = Type_None;
+        Stream_Kind Kind = Stream_Kind::None;
+        bool Fed = false;
+        uint64_t Packets = 0;
+        uint32_t Channels = 0; ///< of sound without a parser
+        Text_String Name;
+    };
+    static constexpr uint8_t Type_None = 255;
+    static constexpr size_t Track_Count = 64;
+
+    bool Packet_Begins_At(size_t Position) const;
+    void Map_Packet_Read();
+    void Material_Read();
+    void Track_Description_Read();
+    void Track_Parser_Make(size_t Id);
+    void Media_Packet_Read();
+    void Names_Join();
+    void Track_Finish(size_t Id);
+    void Sound_Describe(const Gxf_Track& Track);
+    void Captions_Describe(size_t Count);
+
+    Ancillary_Payload_Queue Caption_Queue;
+    Ancillary_Payload_Queue AfdBar_Queue;
+    std::array<Gxf_Track, Track_Count> Tracks;
+    std::optional<uint32_t> First_Field;
+    std::optional<uint32_t> Last_Field;
+    std::optional<uint32_t> Fields_Per_Frame;
+    uint8_t Ancillary_Track = 255; ///< none
+    uint64_t Byte_Limit = 16 * 1024 * 1024;
+};

@@ -1,0 +1,50 @@
+#include "KeruloLib/Mxf/File_Gxf.h"
+
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Dv_Analysis.h"
+
+using namespace std::string_literals;
+
+namespace
+{
+std::string Packet(uint8_t Type, const std::string& Data)
+{
+    return "\0\0\0\0\1"s + Bytes_BE(Type, 1) + Bytes_BE(Data.size() + 16, 4) + Bytes_BE(0, 4) + "\xE1\xE2" + Data;
+}
+
+std::string Track(uint8_t Type, uint8_t Id, const std::string& Name)
+{
+    const auto Tags = "\x4C"s + Bytes_BE(Name.size(), 1) + Name + "\x52\4"s + Bytes_BE(2, 4);
+    return Bytes_BE(Type | 0x80, 1) + Bytes_BE(Id | 0xC0, 1) + Bytes_BE(Tags.size(), 2) + Tags;
+}
+
+std::string Map(const std::string& Tracks, size_t Excess = 0)
+{
+    const auto Material = "\x40\5Title\x41\4"s + Bytes_BE(100, 4) + "\x42\4"s + Bytes_BE(200, 4);
+    return Packet(
+        0xBC, "\xE1\0"s + Bytes_BE(Material.size(), 2) + Material + Bytes_BE(Tracks.size() + Excess, 2) + Tracks);
+}
+}
+
+TEST(File_Gxf, Joins_The_Channels_Of_One_Sound)
+{
+    const auto Tracks =
+        Track(9, 2, "Clip.A0") + Track(9, 3, "Clip.A1") + Track(10, 5, "Other.A0") + Track(10, 7, "Other.A1");
+    Lines_Expect(Feed_Every_Way<File_Gxf>("..." + Map(Tracks) + Packet(0xFD, "metadata") + Packet(0, "")),
+        {"General 0 Title=Title", "General 0 AudioCount=3", "Audio 0 Title=Clip", "Audio 0 ID=2",
+            "Audio 0 Channel(s)=2", "Audio 0 BitRate=2304000", "Audio 1 Title=Other", "Audio 1 Channel(s)=1",
+            "Audio 2 Title=Other.A1"});
+    // Sizes that the packet can't hold.
+    Lines_Expect(Feed_Every_Way<File_Gxf>(Map(Tracks, 60000) + Packet(0, "")), {"Audio 0 Title=Clip"});
+    EXPECT_EQ(Feed_Every_Way<File_Gxf>(Packet(0xBC, "alone")), "");
+}
+
+TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
+{
+    const auto Frames = Dv_Frames_Spoiled(8);
+    auto Input = Map(Track(14, 0, "Clip.D0"));
+    for (const auto& Frame : Frames)
+        Input += Packet(0xBF, "\x0E\0"s + std::string(14, '\0') + Frame);
+    EXPECT_EQ(
+        Dv_Analysis<File_Gxf>(Input + Packet(0, "")).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events);
+}
