@@ -118,7 +118,7 @@ private:
     void Track_Complete();
     void Wave_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
-    void Codec_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec);
+    void Track_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec);
 
     // Blocks (File_Mk_Blocks.cpp)
     void Cluster_Begin();

@@ -1,12 +1,10 @@
 #include "KeruloLib/Audio/File_Flac.h"
-#include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
-#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 #include <algorithm>
@@ -15,15 +13,6 @@
 namespace
 {
 constexpr size_t Tracks_Limit = 1000;
-constexpr size_t Wave_Format_Size = 16;
-
-uint32_t Number_LE(std::span<const uint8_t> Bytes, size_t Offset, size_t Size)
-{
-    uint32_t Value = 0;
-    while (Size--)
-        Value = Value << 8 | Bytes[Offset + Size];
-    return Value;
-}
 }
 
 void File_Mk::Track_Begin()
@@ -99,7 +88,7 @@ void File_Mk::Track_Complete()
     {
         if (const auto Codec = Generic_Field_Index(Kind, Generic_Field::Codec); Codec.Kind != Stream_Kind::None)
             Stream_Field_Set(Track.Pos, Codec, Entry.Codec);
-        Codec_Parser_Make(Track,
+        Track_Parser_Make(Track,
             Library_Settings::Get().CodecID_Table_Lookup(Kind, CodecID_Family::Matroska, Entry.Codec, 1), Entry.Codec);
         if (!Private.empty())
             Subparser_Feed_Buffer(Track.Parser.get(), Private.data(), Private.size());
@@ -109,31 +98,18 @@ void File_Mk::Track_Complete()
 /// The header of a WAVE format, which Windows' codecs have.
 void File_Mk::Wave_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes)
 {
-    if (Bytes.size() < Wave_Format_Size)
+    if (Bytes.size() < Wave_Format::Size)
         return;
-    const auto Tag = Number_LE(Bytes, 0, 2);
-    const auto Channels = Number_LE(Bytes, 2, 2);
-    Track.Bytes_Per_Second = Number_LE(Bytes, 8, 4);
-    const auto Resolution = Number_LE(Bytes, 14, 2);
-    const auto Codec = Text_String::Number_Make(Tag, 16);
-    Codec_Id_Fill(Codec, Stream_Kind::Audio, Track.Pos, CodecID_Family::Riff);
-    constexpr auto Replace = Field_Write::Replace;
-    Stream_Field_Set(Track.Pos, Audio_Codec, Codec, Replace);
-    Stream_Field_Set(Track.Pos, Audio_Codec_CC, Codec);
-    Stream_Field_Set(Track.Pos, Audio_Channel_s_, Channels == 5 ? 6 : Channels, Replace);
-    Stream_Field_Set(Track.Pos, Audio_SamplingRate, Number_LE(Bytes, 4, 4), Replace);
-    if (Track.Bytes_Per_Second)
-        Stream_Field_Set(Track.Pos, Audio_BitRate, uint64_t{Track.Bytes_Per_Second} * 8, Replace);
-    if (Resolution)
-        Stream_Field_Set(Track.Pos, Audio_Resolution, Resolution, Replace);
-    if (Tag == 0xFFFE && Bytes.size() > Wave_Format_Size + 2)
+    const auto Wave = Wave_Format::Read(Bytes);
+    Wave.Describe(*this, Track.Pos);
+    Track.Bytes_Per_Second = Wave.Bytes_Per_Second;
+    if (Wave.Tag == Wave_Format::Tag_Extensible && Bytes.size() > Wave_Format::Size + 2)
     {
-        WaveFormat_Extensible_Read(*this, Bytes.subspan(Wave_Format_Size + 2), Track.Pos);
-        Codec_Parser_Make(Track, Stream_Field_Get(Track.Pos, Audio_Format), Codec);
-        return;
+        WaveFormat_Extensible_Read(*this, Bytes.subspan(Wave_Format::Size + 2), Track.Pos);
+        Track_Parser_Make(Track, Stream_Field_Get(Track.Pos, Audio_Format), Wave.Codec());
     }
-    Codec_Parser_Make(
-        Track, Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec, 1), Codec);
+    else
+        Track_Parser_Make(Track, Wave.Format(), Wave.Codec());
 }
 
 /// The bitmap header of Windows' video codecs, then the codec's own data.
@@ -145,72 +121,33 @@ void File_Mk::Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes
     if (Format.Codec().empty())
         return;
     Format.Describe(*this, Stream_Kind::Video, Track.Pos);
-    Codec_Parser_Make(Track, Format.Format(), Format.Codec());
-    if (Bytes.size() > Bitmap_Format::Size && Format.Format() != u"DV")
-        Subparser_Feed_Buffer(
-            Track.Parser.get(), Bytes.data() + Bitmap_Format::Size, Bytes.size() - Bitmap_Format::Size);
+    Track.Parser = Bitmap_Parser_Make(
+        *this, Track.Pos, Format, Bytes.subspan(std::min(Bytes.size(), Bitmap_Format::Size)), Input_Size);
 }
 
-void File_Mk::Codec_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec)
+void File_Mk::Track_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec)
 {
-    /// Parsers that need no more than their name, and the frames after which they have seen enough; 0: their own
-    /// number.
-    static constexpr struct
-    {
-        std::u16string_view Format;
-        std::u16string_view Parser;
-        uint64_t Frames = 0;
-    } Parsers[] = {
-        {u"MPEG-4 Visual", u"Mpeg4v", 1},
-        {u"AVC", u"Avc"},
-        {u"VC-1", u"Vc1", 1},
-        {u"M-JPEG", u"Mjpeg"},
-        {u"Dirac", u"Dirac", 1},
-        {u"MPEG Video", u"Mpegv", 1},
-        {u"Theora", u"Ogg_Laced"},
-        {u"Vorbis", u"Ogg_Laced"},
-        {u"AC-3", u"Ac3", 2},
-        {u"E-AC-3", u"Ac3", 2},
-        {u"TrueHD", u"Ac3", 2},
-        {u"DTS", u"Dts", 2},
-        {u"AAC", u"Aac"},
-        {u"MPEG Audio", u"Mpega"},
-        {u"Flac", u"Flac"},
-    };
-    const bool Is_Native = Codec == Entry.Codec;
     std::unique_ptr<File__Analyze> Parser;
-    if (Format == u"DV")
-    {
-        auto Dv = std::make_unique<File_DvDif>();
-        Dv->Audio_Ignore = true; // it has a track of its own
-        Parser = std::move(Dv);
-    }
-    else if (Codec.starts_with(u"V_REAL/"))
+    if (Codec.starts_with(u"V_REAL/"))
         Parser = std::make_unique<File_Rm>(File_Rm::Content::Video_Header);
     else if (Codec.starts_with(u"A_REAL/"))
         Parser = std::make_unique<File_Rm>(File_Rm::Content::Audio_Header);
     else if (Codec == u"A_AAC")
         Parser = Parser_Make(u"Mpeg4_AudioSpecificConfig");
+    else if (Format == u"Theora" || Format == u"Vorbis")
+        Parser = Parser_Make(u"Ogg_Laced");
     else if (Format == u"WavPack")
     {
         auto Wvpk = std::make_unique<File_Wvpk>();
         Wvpk->Block_From_Container = true;
         Parser = std::move(Wvpk);
     }
-    else if (Format == u"PCM")
-        File_Pcm::Stream_Describe(*this, Codec, Track.Pos);
-    else if (const auto* const Found = std::ranges::find(
-                 Parsers, std::u16string_view(Format), &std::remove_reference_t<decltype(*Parsers)>::Format);
-             Found != std::end(Parsers))
-    {
-        Parser = Parser_Make(Found->Parser);
-        if (Parser && Found->Frames)
-            Parser->Frame_Count_Limit = Found->Frames;
-        if (Parser && Track.Kind == Stream_Kind::Video)
-            Parser->Payload_Whole = true;
-        if (Parser && Format == u"AVC" && Is_Native)
-            Parser->Sync_Required = false; // a configuration record comes first
-    }
+    else
+        Parser = Codec_Parser_Make(*this, Track.Kind, Track.Pos, Format, Codec);
+    if (Parser && Format == u"AVC")
+        Parser->Sync_Required = false; // a configuration record comes first
+    else if (Parser && Track.Kind == Stream_Kind::Video)
+        Parser->Frame_Count_Limit = 1;
     Track.Parser = std::move(Parser);
     Subparser_Open(Track.Parser.get(), Input_Size);
 }

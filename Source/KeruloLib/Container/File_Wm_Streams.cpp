@@ -1,6 +1,5 @@
 #include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
@@ -105,19 +104,8 @@ void File_Wm::Video_Format_Read(Stream& Described)
         return;
     Bitmap.Describe(*this, Stream_Kind::Video, Pos);
     Has_Dvr_Video |= Codec == u"DVR ";
-
-    const auto Configuration = Header.subspan(std::min(Header.size(), Bitmap_Format::Size));
-    Described.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Pos, Bitmap.Format(), Codec);
-    auto* const Parser = Described.Parser.get();
-    if (!Parser)
-        return;
-    Parser->Payload_Whole = Bitmap.Format() != u"MPEG Video" && Bitmap.Format() != u"DV";
-    Subparser_Open(Parser, Input_Size);
-    if (!Parser->Payload_Whole || Configuration.empty())
-        return;
-    if (Bitmap.Format() == u"AVC")
-        Parser->Sync_Required = Configuration[0] != 1;
-    Subparser_Feed_Buffer(Parser, Configuration.data(), Configuration.size());
+    Described.Parser = Bitmap_Parser_Make(
+        *this, Pos, Bitmap, Header.subspan(std::min(Header.size(), Bitmap_Format::Size)), Input_Size);
 }
 
 void File_Wm::Image_Format_Read()

@@ -4,6 +4,7 @@
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Video/File_Vc1.h"
 
 #include <algorithm>
 
@@ -30,7 +31,9 @@ std::unique_ptr<File__Analyze> Codec_Parser_Make(
         {u"AC-3", u"Ac3", 2},
         {u"DTS", u"Dts", 2},
         {u"E-AC-3", u"Ac3", 2},
+        {u"Flac", u"Flac"},
         {u"MPEG Audio", u"Mpega"},
+        {u"TrueHD", u"Ac3", 2},
     };
 
     if (Kind == Stream_Kind::Video && Format == u"DV")
@@ -53,4 +56,36 @@ std::unique_ptr<File__Analyze> Codec_Parser_Make(
     if (Found->Frames)
         Parser->Frame_Count_Limit = Found->Frames;
     return Parser;
+}
+
+std::unique_ptr<File__Analyze> Bitmap_Parser_Make(File__Analyze& Container, size_t Pos, const Bitmap_Format& Bitmap,
+    std::span<const uint8_t> Configuration, uint64_t Input_Size)
+{
+    const auto Codec = Bitmap.Codec();
+    const auto Format = Bitmap.Format();
+    auto Parser = Codec_Parser_Make(Container, Stream_Kind::Video, Pos, Format, Codec);
+    auto* const Vc1 = dynamic_cast<File_Vc1*>(Parser.get());
+    if (Vc1 && Codec == u"WMV3")
+    {
+        Vc1->Header_Without_Start_Code = true;
+        Vc1->Sync_Required = false;
+    }
+    Container.Subparser_Open(Parser.get(), Input_Size);
+    const bool Is_Configured = Vc1 || Format == u"AVC" || Format == u"MPEG-4 Visual";
+    if (!Parser || !Is_Configured || Configuration.empty())
+        return Parser;
+
+    if (Format == u"AVC")
+        Parser->Sync_Required = Configuration[0] != 1;
+    Container.Subparser_Feed_Buffer(Parser.get(), Configuration.data(), Configuration.size());
+    if (!Vc1)
+        return Parser;
+    // The frames have no start codes, whatever the header has.
+    Vc1->Header_Without_Start_Code = false;
+    Vc1->Frames_Without_Start_Code = true;
+    Vc1->Sync_Required = false;
+    if (!Vc1->Is_Finished())
+        return Parser;
+    Container.Subparser_Stream_Merge(Vc1, Stream_Kind::Video, 0, Pos);
+    return nullptr;
 }

@@ -105,7 +105,6 @@ private:
     void Stream_Format_Midi();
     void Stream_Format_Text();
     void Stream_Name_Read();
-    void Video_Parser_Make(const Text_String& Format);
     /// The parser gets the stream's data from now on; it may be null.
     void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     Riff_Stream_Record& Stream_Current() { return Stream_Records.back(); } ///< whose header is being read

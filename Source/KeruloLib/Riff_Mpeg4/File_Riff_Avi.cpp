@@ -1,6 +1,6 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>
@@ -162,41 +162,11 @@ void File_Riff::Stream_Format_Video()
     if (Is_Text)
         Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
     Format.Describe(*this, Kind, Pos);
-    Video_Parser_Make(Format.Format());
-}
-
-void File_Riff::Video_Parser_Make(const Text_String& Format)
-{
-    if (Format == u"DV")
-    {
-        // Type 2 of DV in AVI: the audio has streams of its own.
-        auto Parser = std::make_unique<File_DvDif>();
-        Parser->Audio_Ignore = true;
-        Stream_Parser_Set(std::move(Parser));
-        return;
-    }
-
-    static constexpr std::pair<std::u16string_view, std::u16string_view> Parsers[] = {
-        {u"AVC", u"Avc"},
-        {u"M-JPEG", u"Mjpeg"},
-        {u"MPEG Video", u"Mpegv"},
-        {u"MPEG-4 Visual", u"Mpeg4v"},
-    };
-    for (const auto& [Parser_Format, Name] : Parsers)
-        if (Format == Parser_Format)
-            if (auto Parser = Parser_Make(Name))
-            {
-                Parser->Payload_Whole = true;
-                Parser->Finish_Held = Name == u"Mpeg4v";
-                Stream_Parser_Set(std::move(Parser));
-            }
-    // Behind the bitmap header stands what the decoder needs.
-    if ((Format == u"AVC" || Format == u"MPEG-4 Visual") && Stream_Current().Parser && Span_Left())
-    {
-        if (Format == u"AVC")
-            Stream_Current().Parser->Sync_Required = Buffer_Peek_Int8() != 1;
-        Subparser_Feed_Rest(Stream_Current().Parser.get());
-    }
+    auto& Stream = Stream_Current();
+    Stream.Parser = Bitmap_Parser_Make(*this, Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
+    Stream.Searching_Payload = Stream.Parser != nullptr;
+    if (Stream.Parser && Format.Format() == u"MPEG-4 Visual")
+        Stream.Parser->Finish_Held = true; // a chunk with two pictures may come late
 }
 
 void File_Riff::Stream_Format_Midi()

@@ -24,7 +24,9 @@ bool File_Vc1::Code_Wanted(uint8_t Code) const
 
 void File_Vc1::Span_Header_Read()
 {
-    if (!Header_Without_Start_Code && !Frames_Without_Start_Code)
+    // Some writers keep the start codes of frames.
+    const bool Has_Start_Code = Frames_Without_Start_Code && Span_Left() > 4 && Buffer_Peek_Int32BE() >> 4 == 0x10;
+    if (Has_Start_Code || (!Header_Without_Start_Code && !Frames_Without_Start_Code))
     {
         File__Start_Codes::Span_Header_Read();
         return;

@@ -78,11 +78,11 @@ std::string Extended_Stream(uint16_t Stream, uint64_t Frame_Duration, const std:
 }
 
 /// A packet with one payload that is a whole frame.
-std::string Packet(uint8_t Stream, uint32_t Time)
+std::string Packet(uint8_t Stream, uint32_t Time, const std::string& Picture = "")
 {
     const auto Timing = Zeros(10) + Bytes_LE(1200000, 8) + Zeros(24);
     auto Bytes = "\x82\0\0\0\x5D"s + Bytes_LE(0, 6) + Bytes_LE(Stream, 1) + Bytes_LE(0, 1) + Bytes_LE(0, 4) +
-                 Bytes_LE(8 + Timing.size(), 1) + Bytes_LE(10, 4) + Bytes_LE(Time, 4) + Timing;
+                 Bytes_LE(8 + Timing.size(), 1) + Bytes_LE(10, 4) + Bytes_LE(Time, 4) + Timing + Picture;
     Bytes.resize(Packet_Size, 'x');
     return Bytes;
 }
@@ -237,4 +237,30 @@ TEST(File_Wm, Describes_Codecs_Like_Their_Own_Files)
             "Audio 0 Format=AC-3", "Audio 0 ChannelPositions=Front: C"});
     Lines_Expect(Found("-c:v mjpeg -c:a pcm_s16le"),
         {"Video 0 Format=M-JPEG", "Video 0 FrameRate=25.000", "Audio 0 Format_Settings_Sign=Signed"});
+}
+
+TEST(File_Wm, Describes_Vc1)
+{
+    // Main profile: four bytes say it all.
+    Lines_Expect(Feed_Every_Way<File_Wm>(
+                     Wm(File_Properties() + Stream_Properties(Video, 1, Bitmap("WMV3", 240, "\x4E\x29\x1A\x01")))),
+        {"Video 0 Format=VC-1", "Video 0 Format_Profile=MP", "Video 0 Width=320"});
+
+    // Advanced profile, interlaced: the header has start codes, the frames may lack them.
+    const auto Configuration =
+        "\x25\0\0\1\x0F"s +
+        Bits_BE({{3, 2}, {3, 3}, {1, 2}, {0, 9}, {159, 12}, {119, 12}, {0, 1}, {1, 1}, {0, 4}, {0, 2}, {1, 1}}) +
+        "\0\0\1\x0E"s + Bits_BE({{0, 16}, {1, 1}});
+    for (const auto& Start_Code : {""s, "\0\0\1\x0D"s})
+    {
+        std::string Packets;
+        for (uint32_t Frame = 0; Frame < 40; Frame++)
+        {
+            Packets +=
+                Packet(1, 3000 + Frame * 40, Start_Code + Bits_BE({{0b11, 2}, {2, 3}, {0x5555, 16}})); // two fields
+        }
+        Lines_Expect(Feed_Every_Way<File_Wm>(Wm(
+                         File_Properties() + Stream_Properties(Video, 1, Bitmap("WVC1", 240, Configuration)), Packets)),
+            {"Video 0 Format_Profile=AP@L3", "Video 0 ScanType=Interlaced", "Video 0 FrameRate=25.000"});
+    }
 }
