@@ -104,6 +104,7 @@ private:
         uint64_t Dts_Last = Unknown;
         uint64_t Pictures_After_Last = 0; ///< from the packet with the last timestamp on
         int64_t Bytes_After_Last = 0;
+        uint64_t Picture_Duration = 0; ///< between the last timestamps
 
         // For the frame rate, until the parser knows the stream.
         std::vector<uint64_t> Picture_Times;

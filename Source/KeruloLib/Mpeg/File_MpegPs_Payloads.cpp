@@ -351,7 +351,7 @@ void File_MpegPs::Video_Begin()
         Mpegv_Add();
         break;
     case 0x10:
-        Candidate_Add(Record, u"Mpeg4v", 1);
+        Candidate_Add(Record, u"Mpeg4v", 1, true);
         break;
     case Type_Avc:
         Candidate_Add(Record, u"Avc");
@@ -421,6 +421,8 @@ void File_MpegPs::Times_Record(Es_Record& Record)
         Record.Pts_First = Pts;
         Record.Dts_First = Time;
     }
+    if (Record.Pictures_After_Last && Time > Record.Dts_Last)
+        Record.Picture_Duration = (Time - Record.Dts_Last) / Record.Pictures_After_Last;
     Record.Dts_Last = Time;
     Record.Pictures_After_Last = 0;
     Record.Bytes_After_Last = -static_cast<int64_t>(Bytes_Before_Unit);

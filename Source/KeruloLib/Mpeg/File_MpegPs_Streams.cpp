@@ -220,9 +220,9 @@ uint64_t File_MpegPs::Duration_Of(const Es_Record& Record) const
     if (Record.Kind == Stream_Kind::Video)
     {
         const double Rate = Stream_Field_Get(Record.Pos, Video_FrameRate).Float64_Parse();
-        if (Rate > 0)
-            Duration += static_cast<uint64_t>(
-                std::llround(static_cast<double>(std::max<uint64_t>(Record.Pictures_After_Last, 1) * Clock) / Rate));
+        const double Picture = Rate > 0 ? Clock / Rate : static_cast<double>(Record.Picture_Duration);
+        const auto Pictures = static_cast<double>(std::max<uint64_t>(Record.Pictures_After_Last, 1));
+        Duration += static_cast<uint64_t>(std::llround(Pictures * Picture));
     }
     else if (Record.Kind == Stream_Kind::Audio && Stream_Field_Get(Record.Pos, Audio_BitRate_Mode) == u"CBR")
     {

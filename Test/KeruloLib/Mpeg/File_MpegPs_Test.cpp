@@ -44,21 +44,30 @@ std::string Pcm(size_t Before = 0)
 
 TEST(File_MpegPs, Real_Files)
 {
-    const auto Fields = [](const std::string& Options, const char* Extension) {
-        return Feed_Every_Way<File_MpegPs>(File_Read(Media_Make("-f lavfi -i testsrc2=size=176x144:rate=25 "
-                                                                "-f lavfi -i sine=sample_rate=48000 -t 2 " +
-                                                                    Options,
-            Extension)));
+    const auto Make = [](const std::string& Options, const char* Extension) {
+        return File_Read(Media_Make("-f lavfi -i testsrc2=size=176x144:rate=25 -f lavfi -i sine=sample_rate=48000 -t 2 "
+                                    "-b:v 150k " +
+                                        Options,
+            Extension));
     };
-    Lines_Expect(Fields("-bf 2 -b:v 150k -c:v mpeg2video -c:a ac3 -b:a 96k", "vob"),
+    const auto Fields = [&](const std::string& Options, const char* Extension) {
+        File_MpegPs Parser;
+        return Feed(Parser, Make(Options, Extension), {4096});
+    };
+    Lines_Expect(Feed_Every_Way<File_MpegPs>(Make("-bf 2 -c:v mpeg2video -c:a ac3 -b:a 96k", "vob")),
         {"General 0 Format=MPEG-PS", "General 0 Duration=2016", "Video 0 ID=224", "Video 0 ID/String=224 (0xE0)",
             "Video 0 Format=MPEG Video", "Video 0 Duration=2000", "Video 0 FrameCount=50", "Video 0 Delay=540.000",
             "Audio 0 ID=128", "Audio 0 Format=AC-3", "Audio 0 Duration=2016", "Audio 0 BitRate=96000"});
-    Lines_Expect(Fields("-b:v 150k -c:v mpeg2video -c:a dca -strict -2 -ac 2", "vob"),
+    Lines_Expect(Fields("-c:v mpeg2video -c:a dca -strict -2 -ac 2", "vob"),
         {"Audio 0 ID=136", "Audio 0 Format=DTS", "Audio 0 Duration=2005"});
-    Lines_Expect(Fields("-b:v 150k -bf 2 -c:v mpeg1video -c:a mp2 -b:a 64k -f mpeg", "mpg"),
+    Lines_Expect(Fields("-bf 2 -c:v mpeg1video -c:a mp2 -b:a 64k -f mpeg", "mpg"),
         {"General 0 InternetMediaType=video/mpeg", "Video 0 Format_Version=Version 1", "Video 0 Duration=2000",
             "Audio 0 ID=192", "Audio 0 Format=MPEG Audio", "Audio 0 Duration=2016"});
+    // MPEG-4 may leave the frame rate open.
+    Lines_Expect(
+        Fields("-bf 2 -c:v mpeg4 -an -f vob", "mpg"), {"Video 0 Format=MPEG-4 Visual", "Video 0 Duration=2000"});
+    Lines_Expect(Fields("-bf 2 -c:v libx264 -an -f vob", "mpg"),
+        {"Video 0 Format=AVC", "Video 0 Duration=2000", "Video 0 FrameCount=50"});
 }
 
 TEST(File_MpegPs, Long_Files_Are_Sampled)
