@@ -160,7 +160,22 @@ void File_Avc::Span_Data_Read()
     Span_Skip();
     const uint8_t Type = Span_Code & 0x1F;
     if (Type == Slice || Type == Slice_Idr || Type == Slice_Extension)
+    {
         Sync_Locked = false; // it may go on
+        Frames_Check();
+    }
+}
+
+void File_Avc::Frames_Check()
+{
+    if (Frame_Count >= 2)
+        Parse_Accept();
+    if (Is_Accepted() && !Is_Filled() && Frame_Count >= Frame_Count_Limit * (Captions ? 10 : 1))
+    {
+        Streams_Fill();
+        if (!Duplicate.Is_Wanted() && Library_Settings::Get().ParseSpeed_Read() <= 0.01f)
+            Parse_Finish();
+    }
 }
 
 /// ISO/IEC 14496-15, 5.3.3.1.
@@ -458,15 +473,6 @@ void File_Avc::Slice_Read(std::span<const uint8_t> Unit)
         const char16_t Slice_Letter = Types[Slice_Type % 5];
         if (Slice_Letter == u'B' || Current.Type == u'I')
             Current.Type = Slice_Letter;
-    }
-
-    if (Frame_Count >= 2)
-        Parse_Accept();
-    if (Is_Accepted() && !Is_Filled() && Frame_Count >= Frame_Count_Limit * (Captions ? 10 : 1))
-    {
-        Streams_Fill();
-        if (!Duplicate.Is_Wanted() && Library_Settings::Get().ParseSpeed_Read() <= 0.01f)
-            Parse_Finish();
     }
 }
 

@@ -48,6 +48,7 @@ private:
     // The units (File_Avc.cpp)
     void Prefixed_Header_Read();
     void Config_Record_Read();
+    void Frames_Check(); ///< whether there were enough
     void Unit_Read(std::span<const uint8_t> Unit);
     void Sequence_Set_Read(Unit_Type Type);
     void Scaling_List_Skip(size_t Size);
