@@ -87,11 +87,7 @@ void File_Wm::Packet_Read()
     const auto Payload_Flags = Has_Several ? Buffer_Read_Int8() : 1;
     for (int Payload = Payload_Flags & 0x3F; Payload; Payload--)
         if (!Payload_Read(Property_Flags, Has_Several ? Payload_Flags >> 6 : 0, Padding))
-        {
-            if (Span_Is_Healthy())
-                Span_Mark_Broken();
-            return;
-        }
+            return; // the next one stands where it should
 
     const bool Is_Enough = Packets_Done >= Packets_Examined;
     if (std::ranges::none_of(

@@ -220,6 +220,15 @@ TEST(File_Wm, Analyses_Dv)
     EXPECT_EQ(std::ranges::count(Raw.Events, '\n'), 25);
     for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
         EXPECT_EQ(Dv_Analysis<File_Wm>(Asf, Way).Events, Raw.Events);
+
+    // Lost packets cost the frames that they held, which is told, and no others.
+    auto Damaged = Asf;
+    const size_t Packets = Asf.find(Guid(0x75B22636, 0x668E, 0x11CF).substr(0, 8)) + 50;
+    for (size_t Lost = 500; Lost < 620; Lost++)
+        Damaged.replace(Packets + Lost * 3200, 20, 20, '\0');
+    const Dv_Analysis<File_Wm> Found(Damaged);
+    EXPECT_EQ(std::ranges::count(Found.Events, '\n'), 24);
+    Lines_Expect(Found.Fields, {"Video 0 FrameCount=25", "Video 0 FrameCount_Speed=24"});
 }
 
 TEST(File_Wm, Describes_Codecs_Like_Their_Own_Files)
