@@ -190,6 +190,7 @@ private:
     void Elementary_Stream_Read();
     void Descriptors_Parse();
     void Avc_Config_Read();
+    void Vc1_Config_Read();
     void Frame_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     void Ac3_Config_Read();
     void Bitrate_Read();

@@ -5,6 +5,7 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+#include "KeruloLib/Video/File_Vc1.h"
 
 namespace
 {
@@ -43,6 +44,13 @@ void File_Mpeg4::Avc_Config_Read()
 {
     if (Buffer_Peek_Int8() == 1)
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Avc")));
+}
+
+/// The box of VC-1 ends with the sequence header and the entry point.
+void File_Mpeg4::Vc1_Config_Read()
+{
+    if (auto* const Parser = dynamic_cast<File_Vc1*>(Track_Current().Parser.get()))
+        Subparser_Feed_Rest(Parser);
 }
 
 /// A parser of frames, which needs no more than two of them.

@@ -110,15 +110,8 @@ void File_Mpeg4::Video_Parser_Set(const Text_String& Code)
         Track_Parser_Set(Parser_Make(u"Mpegv"));
     else if (Format == u"VC-1")
     {
-        // The description holds the sequence header.
-        const auto Parser = Parser_Make(u"Vc1");
-        if (!Parser)
-            return;
-        Parser->Payload_Whole = true;
-        Subparser_Open(Parser.get(), Media_Size());
-        Subparser_Feed_Rest(Parser.get());
-        Parser->Parse_Finish();
-        Subparser_Stream_Merge(Parser.get(), Stream_Kind::Video, 0, Pos_Current);
+        if (auto* const Parser = Track_Parser_Set(Parser_Make(u"Vc1")))
+            Parser->Sync_Required = true; // its configuration and some samples don't begin with a start code
     }
 }
 

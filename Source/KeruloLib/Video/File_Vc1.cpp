@@ -167,7 +167,7 @@ void File_Vc1::Frame_Read()
     if (Header.Profile == Advanced)
         Frame_Advanced_Read();
     if (Span_Is_Healthy() && !Is_Filled() && Frame_Count >= Frame_Count_Limit &&
-        Library_Settings::Get().ParseSpeed_Read() <= 0.01f)
+        (Is_Subparser || Library_Settings::Get().ParseSpeed_Read() <= 0.01f))
         Parse_Finish();
 }
 
@@ -262,11 +262,13 @@ double File_Vc1::Frame_Rate() const
 
 void File_Vc1::Scan_Populate()
 {
+    if (Header.Interlaced && !Frame_Count)
+        return; // only the frames tell
     const bool Is_Interlaced = Header.Interlaced && Progressive_Count < Frame_Count;
     const auto* const Type = !Is_Interlaced ? u"Progressive" : Progressive_Count ? u"Mixed" : u"Interlaced";
     Stream_Field_Set(Video_ScanType, Type);
     Stream_Field_Set(Video_Interlacement, Is_Interlaced ? Type : u"PPF");
-    if (Frame_Count && Header.Interlaced)
+    if (Header.Interlaced)
         Stream_Field_Set(Video_ScanOrder, Bottom_First_Count ? u"BFF" : u"TFF");
 
     const auto* const Film = Pulldown_Find(Fields_Shown);
