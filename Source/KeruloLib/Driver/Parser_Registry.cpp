@@ -48,6 +48,7 @@
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
+#include "KeruloLib/Mpeg/File_MpegTs.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Tag/File_Id3.h"
@@ -77,6 +78,9 @@ constexpr Parser_Row Rows_Listed[] = {
     {u"Pcm", 0, Make<File_Pcm>},
     {u"Id3", 0, Make<File_Id3>},
     {u"Cdxa", 3, Make<File_Cdxa>},
+    {u"Bdav", 1, Make<File_Bdav>},
+    {u"MpegTs", 11, Make<File_MpegTs>},
+    {u"", 20, Make<File_MpegTs_Parity>},
     {u"DvDif", 4, Make<File_DvDif>},
     {u"Mpeg4", 9, Make<File_Mpeg4>},
     {u"Mxf", 12, Make<File_Mxf>},

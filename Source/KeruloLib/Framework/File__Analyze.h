@@ -71,6 +71,9 @@ public:
     /// The end of the input finishes the parser, and one that hasn't accepted is rejected.
     void Parse_Jump(uint64_t Offset);
 
+    /// After the streams were filled: tells who shows them that they have changed.
+    void Streams_Update() { Status.Updated = Status.Updated || Status.Filled; }
+
     // ---- Elements
 
     void Span_Code_Set(uint64_t Code);

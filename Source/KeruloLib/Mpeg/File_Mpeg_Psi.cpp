@@ -58,8 +58,6 @@ void File_Mpeg_Psi::Span_Header_Read()
         return;
     }
 
-    const size_t pointer_field = Buffer_Read_Int8();
-    Buffer_Skip_Bytes(pointer_field);
     Context.Table_Id = Buffer_Read_Int8();
     const auto Syntax_And_Length = Buffer_Read_Int16BE();
     if (!Span_Is_Healthy())
@@ -71,12 +69,13 @@ void File_Mpeg_Psi::Span_Header_Read()
         Parse_Reject();
         return;
     }
-    Span_Length_Set(pointer_field + 4 + section_length);
+    Span_Length_Set(3 + section_length);
 }
 
 void File_Mpeg_Psi::Span_Data_Read()
 {
     Section_Read = true;
+    uint16_t Extension = 0;
     if (Shared_State)
     {
         // Nobody checks the CRC: a table with a wrong bit is worth more than none.
@@ -84,8 +83,8 @@ void File_Mpeg_Psi::Span_Data_Read()
         const Span_Narrow Body(*this, Span_Left() - std::min(Has_Crc ? Crc_Size : 0, Span_Left()));
         if (Long_Form)
         {
-            Context.Table_Id_Extension = Buffer_Read_Int16BE();
-            Buffer_Skip_Bytes(1); // version_number, current_next_indicator
+            Context.Table_Id_Extension = Extension = Buffer_Read_Int16BE();
+            Version_Number = Buffer_Read_Int8() >> 1 & 0x1F;
             Section_Number = Buffer_Read_Int8();
             Last_Section_Number = Buffer_Read_Int8();
         }
@@ -100,6 +99,9 @@ void File_Mpeg_Psi::Span_Data_Read()
                  Table != std::end(Tables_Read))
             (this->*Table->Read)();
     }
+    if (auto* const Pid = Shared_State && Long_Form ? Shared_State->Pid_Find(Section_Pid) : nullptr)
+        if (auto* const Table = Pid->Table_Find(Context.Table_Id))
+            Table->Read_Mark(Extension, Version_Number, Section_Number);
     Parse_Finish();
 }
 
@@ -227,7 +229,6 @@ void File_Mpeg_Psi::Elementary_Stream_Read(Ts_Program_Record& Program)
         }
         if (Stream->Payload_Kind != Ts_Payload::Pes)
         {
-            Shared_State->Pes_Pending++;
             Stream->Payload_Kind = Ts_Payload::Pes;
             Stream->Stream_Type = stream_type;
             Stream->Search(Ts_Search::Payload_Start);

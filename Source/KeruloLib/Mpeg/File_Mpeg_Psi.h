@@ -65,6 +65,7 @@ private:
 
     Mpeg_Descriptors_Context Context; ///< of the next descriptor loop
     bool Long_Form = false;           ///< section_syntax_indicator
+    uint8_t Version_Number = 0;
     uint8_t Section_Number = 0;
     uint8_t Last_Section_Number = 0;
     bool Section_Read = false;

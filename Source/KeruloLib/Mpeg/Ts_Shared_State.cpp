@@ -1,6 +1,25 @@
 #include "KeruloLib/Mpeg/Ts_Shared_State.h"
 
+#include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mpeg/File_Mpeg_Psi.h"
+
+bool Ts_Table_Record::Is_Read(uint16_t Extension, uint8_t Version, uint8_t Section_Number) const
+{
+    const auto Known = Extensions.find(Extension);
+    if (Known == Extensions.end())
+        return !Accept_New_Extensions;
+    return Known->second.Version == Version && Known->second.Sections_Seen[Section_Number];
+}
+
+void Ts_Table_Record::Read_Mark(uint16_t Extension, uint8_t Version, uint8_t Section_Number)
+{
+    if (!Accept_New_Extensions && !Extensions.contains(Extension))
+        return;
+    auto& Sections = Extensions[Extension];
+    if (Sections.Version != Version)
+        Sections = {Version, {}};
+    Sections.Sections_Seen.set(Section_Number);
+}
 
 Ts_Mux_Record::Ts_Mux_Record() = default;
 Ts_Mux_Record::~Ts_Mux_Record() = default;

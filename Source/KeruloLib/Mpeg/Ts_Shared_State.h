@@ -10,6 +10,7 @@
 #include <vector>
 
 class File__Analyze;
+class File_MpegPs;
 class File_Mpeg_Psi;
 
 // What the tables of a transport stream say (ISO/IEC 13818-1, ETSI EN 300 468, ATSC A/65). The section and descriptor
@@ -35,6 +36,10 @@ struct Ts_Table_Record
 {
     std::map<uint16_t, Ts_Table_Version> Extensions; ///< by table_id_extension
     bool Accept_New_Extensions = true;               ///< others than those already in the map
+
+    /// Whether a section was read, or belongs to an extension that isn't wanted.
+    bool Is_Read(uint16_t Extension, uint8_t Version, uint8_t Section_Number) const;
+    void Read_Mark(uint16_t Extension, uint8_t Version, uint8_t Section_Number);
 };
 
 /// A DVB event.
@@ -78,7 +83,6 @@ struct Ts_Program_Record
     uint16_t Pcr_Pid = 0;
     uint16_t Source_Id = 0; ///< of its ATSC virtual channel
     bool Pmt_Parsed = false;
-    bool Pes_Seen = false;
     std::map<uint8_t, std::map<uint16_t, Ts_Event_Record>> Events; ///< by table_id, event_id
     bool Events_Changed = false;
 };
@@ -140,10 +144,11 @@ public:
     void Sections_Open();
 
     std::unique_ptr<File_Mpeg_Psi> Section_Parser; ///< of a section that isn't whole yet
-    std::vector<uint16_t> Program_Numbers;         ///< of the programs that list it, in the order of their maps
-    Ts_Infos Infos;                                ///< for its stream
-    std::vector<Text_String> Caption_Languages;    ///< by ATSC caption service
-    Stream_Kind Kind = Stream_Kind::None;          ///< of its stream; descriptors may know it first
+    std::unique_ptr<File_MpegPs> Pes_Parser;
+    std::vector<uint16_t> Program_Numbers;      ///< of the programs that list it, in the order of their maps
+    Ts_Infos Infos;                             ///< for its stream
+    std::vector<Text_String> Caption_Languages; ///< by ATSC caption service
+    Stream_Kind Kind = Stream_Kind::None;       ///< of its stream; descriptors may know it first
     size_t Stream_Pos = Stream_None;
     Ts_Payload Payload_Kind = Ts_Payload::Unknown;
     uint8_t Stream_Type = 0;
@@ -151,16 +156,12 @@ public:
     uint16_t Atsc_Table_Type = 0;     ///< in the master guide table; extended texts have that of their events
     uint16_t Fmc_Es_Id = 0;           ///< the elementary stream in Ts_Mux_Record::Iod_Es ...
     bool Fmc_Es_Id_Known = false;     ///< ... if there is one
-    uint16_t Linked_Pid = 0;          ///< the other view of stereoscopic video; 0 without
     bool Is_Pcr = false;              ///< carries the clock of a program
-    bool Pcr_Span_Done = false;       ///< its clock has advanced far enough to tell the bit rate
     bool Pes_Handled = false;         ///< a PES packet was met
     uint64_t Scrambled_Count = 0;     ///< packets
     static constexpr uint64_t Pcr_None = static_cast<uint64_t>(-1);
     uint64_t Pcr_First = Pcr_None; ///< at 27 MHz
-    uint64_t Pcr_First_Offset = Pcr_None;
     uint64_t Pcr_Last = Pcr_None;
-    uint64_t Pcr_Last_Offset = Pcr_None;
 
 private:
     std::vector<std::unique_ptr<Ts_Table_Record>> Tables; ///< by table_id
@@ -197,10 +198,7 @@ public:
     bool Times_Changed = false;
     std::map<Text_String, Text_String> Time_Zones;       ///< local time offsets by country
     std::map<uint16_t, Ts_Mux_Record> Transport_Streams; ///< by transport_stream_id
-    uint64_t Pes_Pending = 0;                            ///< PES PIDs whose parsing goes on
-    uint64_t Pcr_Pids_Found = 0;
-    uint64_t Pcr_Pids_Done = 0;
-    uint8_t Gps_Utc_Offset = 0; ///< in seconds
+    uint8_t Gps_Utc_Offset = 0;                          ///< in seconds
     std::map<uint16_t, Ts_Atsc_Source> Atsc_Sources;
     bool Atsc_Events_Changed = false;
     bool Dvb_Events_Changed = false;

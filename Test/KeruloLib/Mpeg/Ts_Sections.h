@@ -2,11 +2,11 @@
 
 #include "KeruloLib/Framework/Feed_Help.h"
 
-/// A table section as it stands in a packet, pointer_field first. The CRC is wrong: nobody reads it.
+/// A table section. The CRC is wrong: nobody reads it.
 inline std::string Section(uint8_t Table_Id, uint16_t Extension, const std::string& Body, uint8_t Version = 0,
     uint8_t Number = 0, uint8_t Last_Number = 0)
 {
-    return Bytes_BE(Table_Id, 2) + Bytes_BE(0xB000 | (Body.size() + 9), 2) + Bytes_BE(Extension, 2) +
+    return Bytes_BE(Table_Id, 1) + Bytes_BE(0xB000 | (Body.size() + 9), 2) + Bytes_BE(Extension, 2) +
            Bytes_BE(0xC1 | Version << 1, 1) + Bytes_BE(Number, 1) + Bytes_BE(Last_Number, 1) + Body +
            Bytes_BE(0xBAD0C0DE, 4);
 }
@@ -14,7 +14,7 @@ inline std::string Section(uint8_t Table_Id, uint16_t Extension, const std::stri
 /// One without a header of the long form: the time tables.
 inline std::string Short_Section(uint8_t Table_Id, const std::string& Body)
 {
-    return Bytes_BE(Table_Id, 2) + Bytes_BE(0x7000 | Body.size(), 2) + Body;
+    return Bytes_BE(Table_Id, 1) + Bytes_BE(0x7000 | Body.size(), 2) + Body;
 }
 
 inline std::string Descriptor(uint8_t Tag, const std::string& Body)

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Mpeg/Ts_Shared_State.h"
+
+/// MPEG transport streams (ISO/IEC 13818-1): packets of 188 bytes. Those of programs go to one parser for each PID,
+/// those of tables to one for each section; all others are passed over.
+class File_MpegTs : public File__Analyze
+{
+public:
+    /// Other bytes may stand before and after each packet.
+    explicit File_MpegTs(size_t Prefix_Size = 0, size_t Suffix_Size = 0);
+    ~File_MpegTs() override;
+
+protected:
+    void Input_Jumped() override;
+    bool Sync_Seek() override;
+    bool Sync_Verify() override;
+    void Sync_First_Found() override;
+    void Span_Header_Read() override;
+    void Span_Data_Read() override;
+    void Sampling_Checkpoint() override;
+    void Streams_Populate() override;
+    void Streams_Conclude() override;
+
+private:
+    static constexpr size_t Packet_Size = 188;
+    static constexpr size_t Packets_To_Sync = 8;
+
+    /// A packet, from its sync byte on.
+    class Packet;
+
+    Packet Packet_At(size_t Position) const;
+    bool Packets_Begin_At(size_t Position) const;
+    bool Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Current) const;
+    void Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr);
+    void Without_Programs_Restart();
+
+    // What a packet carries
+    void Pes_Read(Ts_Pid_Record& Record);
+    bool Pes_Parser_Make(Ts_Pid_Record& Record);
+    void Pes_Give_Up(Ts_Pid_Record& Record);
+    void Sections_Read(Ts_Pid_Record& Record);
+    void Section_Feed(Ts_Pid_Record& Record, size_t Size);
+
+    // Streams (File_MpegTs_Streams.cpp)
+    void Stream_Populate(uint16_t Stream_Pid);
+    void Stream_Create_By_Type(Ts_Pid_Record& Record);
+    void Stream_Identify(uint16_t Stream_Pid);
+    void Stream_Conclude(uint16_t Stream_Pid);
+    void Captions_Merge(const Ts_Pid_Record& Record);
+    void Duration_Update(Ts_Pid_Record& Record);
+    uint32_t Program_Registration(const Ts_Pid_Record& Record);
+
+    // Programs and their guide (File_MpegTs_Menus.cpp)
+    using Guide = std::map<Text_String, Text_String>; ///< events by the time of their beginning
+    void Menus_Populate();
+    void Menu_Populate(uint16_t Number, Ts_Program_Record& Program);
+    size_t Menu_Of(Ts_Program_Record& Program);
+    bool Menu_Is_Wanted(const Ts_Program_Record& Program);
+    void Menus_Update();
+    void Guide_Write(const Guide& Events, size_t Pos, Field_Ref Begin, Field_Ref End);
+    void Guide_Add(Guide& Events, const Ts_Atsc_Source& Source) const;
+    void Time_Update();
+
+    const size_t Prefix_Size;
+    const size_t Suffix_Size;
+    const size_t Stride;
+    std::unique_ptr<Ts_Shared_State> State; ///< from the first synchronisation on
+    uint16_t Pid = 0;                       ///< of the current packet
+    bool Payload_Unit_Start = false;
+    bool Without_Programs = false; ///< no table tells what the PIDs are
+    // Of long files only the beginning and the end are read, when not all of it is wanted.
+    uint64_t Head_End = 0;
+    uint64_t Tail_Size = 0;
+    bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
+};
+
+/// With a time before each packet, as on Blu-ray discs.
+class File_Bdav : public File_MpegTs
+{
+public:
+    File_Bdav()
+        : File_MpegTs(4, 0)
+    {}
+};
+
+/// With the parity bytes of broadcasting after each packet.
+class File_MpegTs_Parity : public File_MpegTs
+{
+public:
+    File_MpegTs_Parity()
+        : File_MpegTs(0, 16)
+    {}
+};

@@ -1,0 +1,237 @@
+#include "KeruloLib/Mpeg/File_MpegTs.h"
+
+#include "../../Support/Media.h"
+#include "KeruloLib/Mpeg/Ts_Sections.h"
+
+#include <sstream>
+
+namespace
+{
+using namespace std::string_literals;
+
+constexpr size_t Packet_Size = 188;
+
+std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
+/// Two seconds of MPEG-2 video and MPEG audio, in a service with a name.
+std::string Recording()
+{
+    return File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -f lavfi -i sine=sample_rate=48000 -t 2 -c:v "
+                                "mpeg2video -c:a mp2 -b:a 64k -metadata service_name=News",
+        "ts"));
+}
+
+/// The same packets with other bytes before and after each.
+std::string Packets_Wrap(const std::string& Packets, size_t Before, size_t After)
+{
+    std::string Result;
+    for (size_t Pos = 0; Pos < Packets.size(); Pos += Packet_Size)
+        Result += std::string(Before, 'b') + Packets.substr(Pos, Packet_Size) + std::string(After, 'a');
+    return Result;
+}
+
+uint16_t Pid_Of(const std::string& Packets, size_t Pos)
+{
+    return static_cast<uint16_t>((Packets[Pos + 1] & 0x1F) << 8 | static_cast<uint8_t>(Packets[Pos + 2]));
+}
+
+/// Writes the packets of a stream one after the other.
+class Multiplex
+{
+public:
+    /// Begins a payload unit, which takes as many packets as it needs.
+    void Unit(uint16_t Pid, std::string Payload, uint8_t Scrambling = 0)
+    {
+        for (bool Starts = true; !Payload.empty(); Starts = false)
+        {
+            const auto Size = std::min(Payload.size(), Packet_Size - 4);
+            const auto Fill = Packet_Size - 4 - Size;
+            Bytes += "\x47" + Bytes_BE(Pid | (Starts ? 0x4000 : 0), 2) +
+                     Bytes_BE(Scrambling << 6 | (Fill ? 0x30 : 0x10) | (Counters[Pid]++ & 0x0F), 1);
+            if (Fill)
+                Bytes += Bytes_BE(Fill - 1, 1) + (Fill > 1 ? "\0"s + std::string(Fill - 2, '\xFF') : "");
+            Bytes += Payload.substr(0, Size);
+            Payload.erase(0, Size);
+        }
+    }
+    void Sections(uint16_t Pid, const std::string& Payload, size_t Pointer = 0)
+    {
+        Unit(Pid, Bytes_BE(Pointer, 1) + Payload);
+    }
+    void Program(uint8_t Stream_Type, const std::string& Descriptors = {})
+    {
+        Sections(0, Section(0x00, 1, Program_Entry(1, 0x100)));
+        Sections(
+            0x100, Section(0x02, 1, Bytes_BE(0xE200, 2) + Loop({}) + Stream_Entry(Stream_Type, 0x200, Descriptors)));
+    }
+    void Pes(uint8_t Id, const std::string& Payload, uint64_t Pts, uint8_t Scrambling = 0)
+    {
+        const auto Rest =
+            "\x80\x80\x05"s +
+            Bits_BE({{2, 4}, {Pts >> 30, 3}, {1, 1}, {Pts >> 15 & 0x7FFF, 15}, {1, 1}, {Pts & 0x7FFF, 15}, {1, 1}}) +
+            Payload;
+        Unit(0x200, "\0\0\1"s + static_cast<char>(Id) + Bytes_BE(Rest.size(), 2) + Rest, Scrambling);
+    }
+
+    std::string Bytes;
+
+private:
+    std::map<uint16_t, uint8_t> Counters;
+};
+}
+
+TEST(File_MpegTs, Describes_A_Recording_In_Every_Form)
+{
+    const auto Packets = Recording();
+    const auto Found = Feed_Every_Way<File_MpegTs>(Packets);
+    Lines_Expect(Found,
+        {"General 0 Format=MPEG-TS", "General 0 ID=1", "Video 0 ID=256", "Video 0 ID/String=256 (0x100)",
+            "Video 0 MenuID=1", "Video 0 Format=MPEG Video", "Video 0 Width=64", "Video 0 Duration=2000",
+            "Audio 0 ID=257", "Audio 0 Format=MPEG Audio", "Audio 0 SamplingRate=48000", "Menu 0 ServiceName=News",
+            "Menu 0 List=256 / 257", "Menu 0 List/String=256 (0x100) (MPEG Video) / 257 (0x101) (MPEG Audio)"});
+
+    File_Bdav Bdav;
+    Lines_Expect(Feed(Bdav, Packets_Wrap(Packets, 4, 0)),
+        {"General 0 Format=BDAV", "Video 0 Duration=2000", "Menu 0 ServiceName=News"});
+    File_MpegTs_Parity Parity;
+    Lines_Expect(Feed(Parity, Packets_Wrap(Packets, 0, 16)),
+        {"General 0 Format=MPEG-TS 188+16", "Video 0 Duration=2000", "Menu 0 ServiceName=News"});
+}
+
+TEST(File_MpegTs, Goes_On_After_Damage)
+{
+    auto Packets = Recording();
+    // Lost sync bytes, a packet cut short, and foreign bytes; the last packets are too few to synchronise as at first.
+    Packets[Packet_Size * 20] = 'x';
+    Packets.erase(Packet_Size * 40 + 100, 50);
+    Packets.insert(Packets.size() - Packet_Size * 3, "foreign");
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Packets),
+        {"Video 0 Width=64", "Video 0 Duration=2000", "Audio 0 Format=MPEG Audio", "Menu 0 ServiceName=News"});
+}
+
+TEST(File_MpegTs, Describes_Streams_Without_Programs)
+{
+    const auto Packets = Recording();
+    std::string Elementary;
+    for (size_t Pos = 0; Pos < Packets.size(); Pos += Packet_Size)
+        if (Pid_Of(Packets, Pos) == 256 || Pid_Of(Packets, Pos) == 257)
+            Elementary += Packets.substr(Pos, Packet_Size);
+    Lines_Expect(
+        Feed_Every_Way<File_MpegTs>(Elementary), {"General 0 Format_Profile=No PAT/PMT", "Video 0 ID=256",
+                                                     "Video 0 Width=64", "Video 0 Duration=2000", "Audio 0 ID=257"});
+}
+
+TEST(File_MpegTs, Reads_Only_The_Ends_When_Asked_To)
+{
+    auto Long = File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -t 60 -c:v mpeg2video", "ts"));
+    constexpr size_t Null_Packets = 400'000;
+    std::string Nothing;
+    for (size_t Count = 0; Count < Null_Packets; Count++)
+        Nothing += "\x47\x1F\xFF\x10" + std::string(Packet_Size - 4, '\xFF');
+    Long.insert(Long.size() / Packet_Size / 2 * Packet_Size, Nothing);
+    File_MpegTs Parser;
+    Analysis_Settings Own_Settings;
+    Parser.Stream_Tables_Attach(&Own_Settings);
+    Library_Settings::Get().Defaults_Set();
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0.5");
+    Parser.Input_Open(Long.size());
+    size_t Fed = 0;
+    constexpr size_t Piece = 65536;
+    for (size_t Pos = 0; Pos < Long.size() && !Parser.Is_Finished();)
+    {
+        const auto Bytes = Long.substr(Pos, Piece);
+        Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Bytes.data()), Bytes.size());
+        Fed += Bytes.size();
+        Pos += Bytes.size();
+        if (Parser.Jump_Target != File__Base::Unknown)
+        {
+            Pos = Parser.Buffer_Origin = Parser.Jump_Target;
+            Parser.Jump_Target = File__Base::Unknown;
+        }
+    }
+    Parser.Input_Close();
+    Library_Settings::Get().Defaults_Set();
+    EXPECT_LT(Fed, Long.size() / 2);
+    Lines_Expect(Streams_Text(Parser), {"Video 0 Width=64", "General 0 Duration=59920.000000"});
+}
+
+TEST(File_MpegTs, Reads_Sections_That_Share_Packets)
+{
+    Multiplex Stream;
+    Stream.Program(0x1B);
+    const auto Service = [](uint16_t Id, const std::string& Name) {
+        const auto Body = Bytes_BE(0x0001FF, 3) + Bytes_BE(Id, 2) + "\xFC" +
+                          Loop(Descriptor(72, "\x01" + Sized("Sender") + Sized(Name)));
+        return Section(0x42, 1, Body, 0, static_cast<uint8_t>(Id), 3);
+    };
+    // The first goes on in the packet in which the second begins, and the third follows within it.
+    const auto First = Service(1, std::string(200, 'n'));
+    constexpr size_t Part = Packet_Size - 5;
+    Stream.Sections(0x11, First.substr(0, Part));
+    Stream.Sections(0x11, First.substr(Part) + Service(2, "Two") + Service(3, "Three"), First.size() - Part);
+    for (int Count = 0; Count < 8; Count++)
+        Stream.Program(0x1B);
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes),
+        {("Menu 0 ServiceName=" + std::string(200, 'n')).c_str(), "Menu 0 ServiceProvider=Sender"});
+}
+
+TEST(File_MpegTs, Names_Streams_That_Nothing_Else_Describes)
+{
+    const struct
+    {
+        uint8_t Stream_Type;
+        uint8_t Id;
+        std::string Descriptors;
+        std::initializer_list<const char*> Lines;
+    } Cases[] = {
+        {0x24, 0xE0, {}, {"Video 0 Format=HEVC", "Video 0 ID=512", "Video 0 Delay=1000.000"}},
+        {0x06, 0xBD, Descriptor(89, "eng\x10\x00\x01\x00\x01"s),
+            {"Text 0 Format=DVB Subtitles", "Text 0 Language=en", "Text 0 ID=512"}},
+    };
+    for (const auto& Case : Cases)
+    {
+        Multiplex Stream;
+        Stream.Program(Case.Stream_Type, Case.Descriptors);
+        for (uint64_t Picture = 0; Picture < 12; Picture++)
+            Stream.Pes(Case.Id, "\0\0\0\1\x46\1\x50"s + std::string(300, 'd'), 90000 + Picture * 3600);
+        Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), Case.Lines);
+    }
+}
+
+TEST(File_MpegTs, Gives_Up_What_Is_Scrambled)
+{
+    for (const int Scrambled : {16, 17})
+    {
+        Multiplex Stream;
+        Stream.Program(0x02);
+        for (int Count = 0; Count < Scrambled; Count++)
+            Stream.Pes(0xE0, std::string(100, 's'), 90000, 2);
+        const auto Found = Feed_Every_Way<File_MpegTs>(Stream.Bytes);
+        Lines_Expect(Found, {"Video 0 Format=MPEG Video", "Video 0 ID=512"});
+        EXPECT_EQ(Found.find("Encrypted") != std::string::npos, Scrambled > 16);
+    }
+}
+
+TEST(File_MpegTs, Is_Not_What_Only_Has_The_Sync_Byte_At_Regular_Places)
+{
+    // A table of text, and one of numbers.
+    const auto Row = "Germany;DE;49;" + std::string(Packet_Size - 15, ' ') + "\n";
+    std::string Text;
+    std::string Numbers;
+    for (int Count = 0; Count < 600; Count++)
+    {
+        Text += Row;
+        Numbers += "\x47" + Bytes_LE(Count, 3) + std::string(Packet_Size - 4, '\0');
+    }
+    for (const auto& Bytes : {Text, Numbers})
+    {
+        File_MpegTs Parser;
+        Feed(Parser, Bytes);
+        EXPECT_FALSE(Parser.Is_Accepted());
+    }
+}
