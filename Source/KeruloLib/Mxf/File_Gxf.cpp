@@ -73,16 +73,34 @@ bool File_Gxf::Packet_Begins_At(size_t Position) const
            std::memcmp(Packet + Header_Size - sizeof(Trailer), Trailer, sizeof(Trailer)) == 0;
 }
 
+/// Another packet, or the end of the file, must follow: a damaged length would take the packets behind it along.
+File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position) const
+{
+    const uint64_t Size = Integer_BE<4>(Buffer_Data + Position + 6);
+    if (!Packet_Begins_At(Position) || Size < Header_Size || Size > Pending_Limit - Header_Size)
+        return Packet_Check::Bad;
+    const uint64_t Next = Position + Size;
+    if (Next + Header_Size <= Buffer_Length)
+        return Packet_Begins_At(Next) ? Packet_Check::Good : Packet_Check::Bad;
+    if (Buffer_Origin + Next + Header_Size <= Input_Size || Buffer_Origin + Buffer_Length < Input_Size)
+        return Packet_Check::Unknown;
+    // The last packet, which may be cut off.
+    for (size_t Other = Position + 1; Other + Header_Size <= Buffer_Length; Other++)
+        if (Packet_Begins_At(Other))
+            return Packet_Check::Bad;
+    return Packet_Check::Last;
+}
+
 bool File_Gxf::Sync_Seek()
 {
     for (; Buffer_Length - std::min(Buffer_Cursor, Buffer_Length) >= Header_Size; Buffer_Cursor++)
     {
         if (!Packet_Begins_At(Buffer_Cursor))
             continue;
-        const uint64_t Next = Buffer_Cursor + uint64_t{Integer_BE<4>(Buffer_Data + Buffer_Cursor + 6)};
-        if (Next + Header_Size > Buffer_Length)
+        const auto Check = Packet_Check_At(Buffer_Cursor);
+        if (Check == Packet_Check::Unknown)
             return false;
-        if (!Packet_Begins_At(Next))
+        if (Check == Packet_Check::Bad || (Check == Packet_Check::Last && !Is_Accepted()))
             continue;
         if (!Is_Accepted())
         {
@@ -98,8 +116,9 @@ bool File_Gxf::Sync_Verify()
 {
     if (Buffer_Length - std::min(Buffer_Cursor, Buffer_Length) < Header_Size)
         return false;
-    Sync_Locked = Packet_Begins_At(Buffer_Cursor);
-    return true;
+    const auto Check = Packet_Check_At(Buffer_Cursor);
+    Sync_Locked = Check != Packet_Check::Bad;
+    return Check != Packet_Check::Unknown;
 }
 
 void File_Gxf::Span_Header_Read()
@@ -255,8 +274,13 @@ void File_Gxf::Streams_Conclude()
         Track_Finish(Id);
     if (!Stream_Count_Query(Stream_Kind::Video))
         return;
-    if (First_Field && Last_Field && Fields_Per_Frame && Stream_Field_Get(0, Video_FrameCount).empty())
-        Stream_Field_Set(0, Video_FrameCount, (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1));
+    if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
+    {
+        const uint64_t Promised = (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1);
+        const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, 0, u"FrameCount_Speed").UInt64_Parse();
+        if (Found || Stream_Field_Get(0, Video_FrameCount).empty())
+            Stream_Field_Set(0, Video_FrameCount, std::max(Promised, Found), Field_Write::Replace);
+    }
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));
 }

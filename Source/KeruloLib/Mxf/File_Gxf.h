@@ -35,7 +35,15 @@ private:
     static constexpr uint8_t Type_None = 255;
     static constexpr size_t Track_Count = 64;
 
+    enum class Packet_Check : uint8_t
+    {
+        Bad,
+        Good,
+        Last,
+        Unknown, ///< until more is read
+    };
     bool Packet_Begins_At(size_t Position) const;
+    Packet_Check Packet_Check_At(size_t Position) const;
     void Map_Packet_Read();
     void Material_Read();
     void Track_Description_Read();

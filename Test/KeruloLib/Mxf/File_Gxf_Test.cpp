@@ -18,9 +18,9 @@ std::string Track(uint8_t Type, uint8_t Id, const std::string& Name)
     return Bytes_BE(Type | 0x80, 1) + Bytes_BE(Id | 0xC0, 1) + Bytes_BE(Tags.size(), 2) + Tags;
 }
 
-std::string Map(const std::string& Tracks, size_t Excess = 0)
+std::string Map(const std::string& Tracks, size_t Excess = 0, size_t Frames = 50)
 {
-    const auto Material = "\x40\5Title\x41\4"s + Bytes_BE(100, 4) + "\x42\4"s + Bytes_BE(200, 4);
+    const auto Material = "\x40\5Title\x41\4"s + Bytes_BE(100, 4) + "\x42\4"s + Bytes_BE(100 + Frames * 2, 4);
     return Packet(
         0xBC, "\xE1\0"s + Bytes_BE(Material.size(), 2) + Material + Bytes_BE(Tracks.size() + Excess, 2) + Tracks);
 }
@@ -42,9 +42,22 @@ TEST(File_Gxf, Joins_The_Channels_Of_One_Sound)
 TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
 {
     const auto Frames = Dv_Frames_Spoiled(8);
-    auto Input = Map(Track(14, 0, "Clip.D0"));
+    auto Input = Map(Track(14, 0, "Clip.D0"), 0, Frames.size());
     for (const auto& Frame : Frames)
         Input += Packet(0xBF, "\x0E\0"s + std::string(14, '\0') + Frame);
     EXPECT_EQ(
         Dv_Analysis<File_Gxf>(Input + Packet(0, "")).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events);
+
+    // A damaged length costs one frame at most, and the map tells that it is missing.
+    const size_t Third = Input.find(Frames[2]) - 32;
+    for (const char Damage : {'\0', '\1', '\x80'})
+        for (const size_t Byte : {6, 7, 8})
+        {
+            auto Damaged = Input;
+            Damaged[Third + Byte] = static_cast<char>(Damaged[Third + Byte] ^ Damage);
+            const Dv_Analysis<File_Gxf> Found(Damaged);
+            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Frames.size() - (Damage != 0))
+                << "byte " << Byte << " changed by " << int{Damage};
+            Lines_Expect(Found.Fields, {"Video 0 FrameCount=8"});
+        }
 }
