@@ -101,10 +101,16 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
         const auto Stream = [](uint16_t Pid, const std::string& Attributes) {
             return "\x09\x01"s + Number(Pid, 2) + std::string(6, '\0') + Number(Attributes.size(), 1) + Attributes;
         };
-        const auto Streams = std::string(14, '\0') + Stream(0x1011, "\x1B\x63"s) +
+        // Each secondary sound lists the streams that it may be played with.
+        const auto Streams = "\0\0\1\1\0\0\2\0\0\0\0\0\0\0"s + Stream(0x1011, "\x1B\x63"s) +
                              Stream(0x1100, "\x86\x31"
                                             "eng"s) +
-                             "end";
+                             Stream(0x1A00, "\xA1\x31"
+                                            "eng"s) +
+                             "\1\0\0\0"s +
+                             Stream(0x1A01, "\xA2\x31"
+                                            "deu"s) +
+                             "\1\0\0\0"s;
         const auto Item = "00001M2TS"s + Number(Has_Angles ? 0x10 : 0, 2) + "\0"s + Number(45000, 4) +
                           Number(45000 + Ticks, 4) + std::string(12, '\0') +
                           (Has_Angles ? "\2\0"
@@ -133,6 +139,8 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"DisplayAspectRatio"), "1.778");
     EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"Format_Profile"), "MA");
     EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"Language"), "en");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"AudioCount"), "3");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 2, u"ID"), "6657");
     EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:01:30.000"), "Chapter 2");
 }
 

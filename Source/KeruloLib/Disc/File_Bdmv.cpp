@@ -87,9 +87,15 @@ File_Bdmv::File_Bdmv()
     Pending_Limit = Size_Limit;
 }
 
+/// Folders come as an empty input.
+bool File_Bdmv::Is_Folder() const
+{
+    return !Input_Size && Input_Name.ends_with(Folder_End);
+}
+
 bool File_Bdmv::File_Header_Probe()
 {
-    if (Input_Name.ends_with(Folder_End))
+    if (Is_Folder())
         return true;
     if (Span_Left() < 4)
         return false;
@@ -101,7 +107,7 @@ bool File_Bdmv::File_Header_Probe()
 
 void File_Bdmv::Buffer_Parse()
 {
-    if (Input_Name.ends_with(Folder_End))
+    if (Is_Folder())
     {
         Folder_Walk();
         return;
@@ -339,7 +345,9 @@ void File_Bdmv::Playlist_Item()
         Buffer_Skip_Bytes(1 + Angle_Size * (std::max<size_t>(Angles, 1) - 1));
     }
     Playlist_Stream_Table();
-    if (const auto Analysis = Clip_Analyse(Clip); Analysis && Stream_Count_Query(Stream_Kind::Video))
+    if (!Stream_Count_Query(Stream_Kind::Video) || !Clips_Seen.insert(Clip).second)
+        return;
+    if (const auto Analysis = Clip_Analyse(Clip))
         Stream_Import_One(*Analysis, Stream_Kind::Video, 0);
 }
 
@@ -348,9 +356,26 @@ void File_Bdmv::Playlist_Stream_Table()
     constexpr size_t Entry_Size_Least = 16;
     const size_t Size = Buffer_Read_Int16BE();
     const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
-    Buffer_Skip_Bytes(14);
-    while (Span_Left() >= Entry_Size_Least)
+    Buffer_Skip_Bytes(2);
+    size_t Primary = 0; // video, audio, subtitles and interactive graphics
+    for (int Kind = 0; Kind < 4; Kind++)
+        Primary += Buffer_Read_Int8();
+    const size_t Secondary_Audio = Buffer_Read_Int8();
+    const size_t Secondary_Video = Buffer_Read_Int8();
+    Primary += Buffer_Read_Int8(); // subtitles within the picture in picture
+    Buffer_Skip_Bytes(5);
+    for (size_t Entry = 0; Span_Left() >= Entry_Size_Least; Entry++)
+    {
         Playlist_Stream_Read();
+        // Secondary streams list those that they may be played with: the audio, and for video the subtitles too.
+        const size_t Secondary = Entry - std::min(Entry, Primary);
+        const bool Is_Secondary = Entry >= Primary && Secondary < Secondary_Audio + Secondary_Video;
+        for (int Lists = !Is_Secondary ? 0 : Secondary < Secondary_Audio ? 1 : 2; Lists && Span_Left() >= 2; Lists--)
+        {
+            const size_t Count = Buffer_Read_Int8();
+            Buffer_Skip_Bytes(std::min(1 + Count + Count % 2, Span_Left()));
+        }
+    }
 }
 
 void File_Bdmv::Playlist_Stream_Read()
@@ -398,11 +423,12 @@ void File_Bdmv::Playlist_Sub_Item()
         const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
         Clip = Buffer_Read_Bytes(5);
     }
-    if (!Stream_Count_Query(Stream_Kind::Video))
-        return;
+    if (Is_Joined || !Stream_Count_Query(Stream_Kind::Video))
+        return; // the title may have one for each of its items
     const auto Analysis = Clip_Analyse(Clip);
     if (!Analysis)
         return;
+    Is_Joined = true;
     for (const std::u16string_view Name : {u"ID", u"ID/String", u"Format_Profile", u"BitRate"})
     {
         const Text_String Own = Stream_Field_Get_Named(Stream_Kind::Video, 0, Name);
@@ -471,7 +497,7 @@ void File_Bdmv::Folder_Walk()
     if (std::ranges::any_of(std::initializer_list<std::u16string_view>{u"BDSVM", u"SLYVM", u"ANYVM"},
             [&](std::u16string_view Name) { return Disk_Directory::Path_Is_Directory(Folder + Text_String(Name)); }))
         Stream_Field_Set(0, General_Format_Profile, u"BD+");
-    if (!Disk_Directory::Files_List(Folder + u"BDJO").empty())
+    if (!Disk_Directory::Files_List(Folder + u"BDJO", Disk_Directory::List_Descend).empty())
         Stream_Field_Set(0, General_Format_Profile, u"BD-Java");
 
     const Text_String Disc = Input_Name.substr(0, Input_Name.size() - Folder_End.size());

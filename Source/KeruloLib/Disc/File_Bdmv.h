@@ -2,7 +2,8 @@
 
 #include "KeruloLib/Framework/File__Analyze.h"
 
-#include <optional>
+#include <set>
+#include <string>
 
 /// Blu-ray discs: play lists, the information files of clips, and a disc's folder "BDMV" as a whole, which is described
 /// by its longest play list.
@@ -25,6 +26,7 @@ private:
     };
     using Block_Reader = void (File_Bdmv::*)();
 
+    bool Is_Folder() const;
     void Blocks_Read(Document Type);
     void Extension_Read(uint32_t Wanted_Id, Block_Reader Reader);
 
@@ -63,4 +65,6 @@ private:
 
     uint64_t Playlist_Duration = 0; ///< in 1/45000 s
     uint16_t Sub_Path_Count = 0;
+    std::set<std::string> Clips_Seen;
+    bool Is_Joined = false; ///< with the second view
 };
