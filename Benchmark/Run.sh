@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
-# Times the analysis of a tape of 1.2 GB in the page cache, raw, in AVI and in QuickTime, beside two programs that only
-# read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn. Then opens a tape of
-# two hours in the window: [ROUNDS [FOLDER]]
+# Times the analysis of a tape of 1.2 GB in the page cache, raw, in AVI, in QuickTime and in MXF, beside two programs
+# that only read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn. Then opens a
+# tape of two hours in the window: [ROUNDS [FOLDER]]
 source "$(dirname "${BASH_SOURCE[0]}")/../Tools/Setup.sh"
 set -e
 
@@ -14,7 +14,7 @@ Preset_Build release release Benchmark/all >&2
 Ffmpeg=(ffmpeg -nostdin -v error -y)
 "${Ffmpeg[@]}" -f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 10 -target pal-dv "$Folder/Short.dv"
 "${Ffmpeg[@]}" -stream_loop 34 -i "$Folder/Short.dv" -c copy "$Folder/Tape.dv"
-for Extension in avi mov; do
+for Extension in avi mov mxf; do
     "${Ffmpeg[@]}" -i "$Folder/Tape.dv" -c copy "$Folder/Tape.$Extension"
 done
 
@@ -25,7 +25,7 @@ Time()
     Times[$1]+=$({ time taskset -c "${Core:-0}" "${@:2}" >/dev/null; } 2>&1)$'\n'
 }
 for ((Round = 0; Round < Rounds; Round++)); do
-    for Extension in dv avi mov; do
+    for Extension in dv avi mov mxf; do
         File=$Folder/Tape.$Extension
         Time "$Extension cat" cat "$File"
         Time "$Extension vorlisk" "$Root/Build/release/Benchmark/Analyse" "$File"
@@ -40,7 +40,7 @@ Median()
         awk '{ Value[NR] = $1 } END { print Value[int((NR + 1) / 2)] }'
 }
 printf '%-6s %-5s %8s %8s %8s %14s %14s\n' file time cat vorlisk ffmpeg vorlisk/cat vorlisk/ffmpeg
-for Extension in dv avi mov; do
+for Extension in dv avi mov mxf; do
     for Kind in wall cpu; do
         awk -v File="$Extension" -v Kind="$Kind" '{
             printf "%-6s %-5s %8.3f %8.3f %8.3f %14.2f %14.2f\n", File, Kind, $1, $2, $3, $2 / $1, $2 / $3
