@@ -141,6 +141,7 @@ bool File_MpegTs::Sync_Seek()
 void File_MpegTs::Sync_First_Found()
 {
     Parse_Accept();
+    Options_Changed();
     State = std::make_unique<Ts_Shared_State>();
     for (const uint8_t Own_Table : {0, 1}) // the program association and conditional access tables
     {
@@ -167,6 +168,8 @@ bool File_MpegTs::Sync_Verify()
             Sync_Locked = false;
             return true;
         }
+        if (Duplicates.Is_Wanted())
+            Duplicate_Write();
         auto& Record = State->Pids[Current.Pid()];
         if (!Record.Searching())
             continue;
@@ -201,6 +204,29 @@ bool File_MpegTs::Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Cu
         Payload = Payload.subspan(Section_Size(Payload));
     }
     return false;
+}
+
+// ---- Copies for the host
+
+void File_MpegTs::Options_Changed()
+{
+    if (Settings)
+        Duplicates.Requests_Read(*Settings);
+}
+
+uint64_t File_MpegTs::Output_Take_At(size_t Index)
+{
+    return Settings ? Duplicates.Take_At(*Settings, Index) : 0;
+}
+
+/// The packet at the cursor may come here again.
+void File_MpegTs::Duplicate_Write()
+{
+    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
+    if (Position < Duplicated_End)
+        return;
+    Duplicated_End = Position + Stride;
+    Duplicates.Packet_Write(Ts_Duplicate::Packet(Buffer_Data + Buffer_Cursor + Prefix_Size, Packet_Size));
 }
 
 /// Whatever the PIDs carry, the packets within may tell.

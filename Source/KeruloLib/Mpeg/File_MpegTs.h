@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Mpeg/Ts_Duplicate.h"
 #include "KeruloLib/Mpeg/Ts_Shared_State.h"
 
 /// MPEG transport streams (ISO/IEC 13818-1): packets of 188 bytes. Those of programs go to one parser for each PID,
@@ -11,6 +12,10 @@ public:
     /// Other bytes may stand before and after each packet.
     explicit File_MpegTs(size_t Prefix_Size = 0, size_t Suffix_Size = 0);
     ~File_MpegTs() override;
+
+    void Options_Changed() override;
+    uint64_t Output_Take_At(size_t Index) override;
+    uint64_t Output_Take_For(const Text_String& Target) override { return Duplicates.Take_For(Target); }
 
 protected:
     void Input_Jumped() override;
@@ -33,6 +38,7 @@ private:
     Packet Packet_At(size_t Position) const;
     bool Packets_Begin_At(size_t Position) const;
     bool Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Current) const;
+    void Duplicate_Write();
     void Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr);
     void Without_Programs_Restart();
 
@@ -74,6 +80,8 @@ private:
     uint64_t Head_End = 0;
     uint64_t Tail_Size = 0;
     bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
+    Ts_Duplicates Duplicates;
+    uint64_t Duplicated_End = 0; ///< the packets before that offset were copied
 };
 
 /// With a time before each packet, as on Blu-ray discs.

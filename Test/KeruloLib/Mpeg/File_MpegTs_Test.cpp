@@ -3,6 +3,7 @@
 #include "../../Support/Media.h"
 #include "KeruloLib/Mpeg/Ts_Sections.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace
@@ -38,6 +39,17 @@ std::string Packets_Wrap(const std::string& Packets, size_t Before, size_t After
 uint16_t Pid_Of(const std::string& Packets, size_t Pos)
 {
     return static_cast<uint16_t>((Packets[Pos + 1] & 0x1F) << 8 | static_cast<uint8_t>(Packets[Pos + 2]));
+}
+
+/// Whether the section that begins in a packet, and ends there, has the right CRC.
+bool Section_Is_Sound(const std::string& Packet)
+{
+    const size_t Size = 3 + ((Packet[6] & 0x0F) << 8 | static_cast<uint8_t>(Packet[7]));
+    uint32_t Rest = 0xFFFFFFFF;
+    for (const char Byte : Packet.substr(5, Size))
+        for (int Bit = 7; Bit >= 0; Bit--)
+            Rest = Rest << 1 ^ ((Rest >> 31 ^ (Byte >> Bit & 1)) ? 0x04C11DB7 : 0);
+    return !Rest;
 }
 
 /// Writes the packets of a stream one after the other.
@@ -234,4 +246,83 @@ TEST(File_MpegTs, Is_Not_What_Only_Has_The_Sync_Byte_At_Regular_Places)
         Feed(Parser, Bytes);
         EXPECT_FALSE(Parser.Is_Accepted());
     }
+}
+
+TEST(File_MpegTs, Duplicates_Hold_The_Chosen_Programs)
+{
+    auto Source = File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -f lavfi -i sine -f lavfi -i sine=330 "
+                                       "-t 2 -map 0 -map 1 -map 2 -c:v mpeg2video -c:a mp2 -program "
+                                       "program_num=1:st=0:st=1 -program program_num=2:st=2",
+        "ts"));
+    const auto Packets_Of = [](const std::string& Stream, uint16_t Pid) {
+        std::vector<size_t> Found;
+        for (size_t Pos = 0; Pos < Stream.size(); Pos += Packet_Size)
+            if (Pid_Of(Stream, Pos) == Pid)
+                Found.push_back(Pos);
+        return Found;
+    };
+    // The first tables are damaged: the copy begins with the next.
+    for (const uint16_t Pid : {0, 0x1000, 0x1001})
+    {
+        const auto Tables = Packets_Of(Source, Pid);
+        ASSERT_GT(Tables.size(), 3U);
+        ASSERT_TRUE(Section_Is_Sound(Source.substr(Tables[1], Packet_Size)));
+        Source[Tables[0] + 14] ^= 1;
+    }
+
+    const struct
+    {
+        const char* Filter;
+        uint16_t Map_Pid;
+        std::vector<uint16_t> Pids;
+        std::initializer_list<const char*> Lines;
+    } Cases[] = {
+        {"program_number=2", 0x1001, {258}, {"Audio 0 ID=258", "Audio 0 MenuID=2"}},
+        {"program_map_PID=4096", 0x1000, {256, 257}, {"Video 0 ID=256", "Audio 0 ID=257"}},
+        {"1;elementary_PID=257", 0x1000, {257}, {"Audio 0 ID=257", "Audio 0 MenuID=1"}},
+    };
+    for (const auto& Case : Cases)
+        for (const size_t Piece : {size_t{100}, Source.size()})
+        {
+            std::string Memory(Source.size(), '\0');
+            const auto Target = "memory://" + std::to_string(reinterpret_cast<uintptr_t>(Memory.data())) + ":" +
+                                std::to_string(Memory.size());
+            Analysis_Settings Settings;
+            Settings.Duplicate_Set(u"parser=Avc;memory://1:1");
+            Settings.Duplicate_Set(Text_String::Utf8_Make((Target + ";" + Case.Filter).c_str()));
+            File_Bdav Parser;
+            Parser.Stream_Tables_Attach(&Settings);
+            Feed(Parser, Packets_Wrap(Source, 4, 0), {Piece});
+            Memory.resize(Parser.Output_Take_At(1));
+            EXPECT_EQ(Parser.Output_Take_For(Text_String::Utf8_Make(Target.c_str())), 0U);
+
+            for (const uint16_t Pid : {uint16_t{0}, Case.Map_Pid})
+            {
+                const auto Tables = Packets_Of(Memory, Pid);
+                EXPECT_EQ(Tables.size(), Packets_Of(Source, Pid).size() - 1);
+                for (size_t Index = 0; Index < Tables.size(); Index++)
+                {
+                    const auto Table = Memory.substr(Tables[Index], Packet_Size);
+                    EXPECT_TRUE(Section_Is_Sound(Table));
+                    EXPECT_EQ((Table[3] - Memory[Tables[0] + 3]) & 0x0F, Index % 16);
+                    EXPECT_EQ(Table[10] >> 1 & 0x1F, 1); // another version than the source's
+                }
+            }
+            const size_t Map_First = Packets_Of(Source, Case.Map_Pid)[1];
+            std::string Streams;
+            for (size_t Pos = Map_First; Pos < Source.size(); Pos += Packet_Size)
+                if (std::ranges::find(Case.Pids, Pid_Of(Source, Pos)) != Case.Pids.end())
+                    Streams += Source.substr(Pos, Packet_Size);
+            std::string Copied;
+            for (size_t Pos = 0; Pos < Memory.size(); Pos += Packet_Size)
+                if (Pid_Of(Memory, Pos) && Pid_Of(Memory, Pos) != Case.Map_Pid)
+                    Copied += Memory.substr(Pos, Packet_Size);
+            EXPECT_TRUE(Copied == Streams);
+            EXPECT_GT(Streams.size(), Packet_Size * 20);
+
+            File_MpegTs Reader;
+            const auto Found = Feed(Reader, Memory);
+            Lines_Expect(Found, Case.Lines);
+            EXPECT_EQ(Found.find("Audio 1"), std::string::npos);
+        }
 }
