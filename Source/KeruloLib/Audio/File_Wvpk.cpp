@@ -1,6 +1,6 @@
 #include "KeruloLib/Audio/File_Wvpk.h"
 
-#include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
+#include "KeruloLib/Audio/Channel_Mask.h"
 
 #include <algorithm>
 

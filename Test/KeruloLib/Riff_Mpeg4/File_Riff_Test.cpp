@@ -1,5 +1,5 @@
+#include "KeruloLib/Audio/Channel_Mask.h"
 #include "KeruloLib/Framework/Feed_Help.h"
-#include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "Support/Avi_File.h"
 #include "Support/Media.h"

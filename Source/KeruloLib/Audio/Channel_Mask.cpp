@@ -1,4 +1,4 @@
-#include "KeruloLib/Riff_Mpeg4/Channel_Mask.h"
+#include "KeruloLib/Audio/Channel_Mask.h"
 
 #include <bit>
 #include <string_view>
