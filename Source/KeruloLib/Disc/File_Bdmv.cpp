@@ -17,6 +17,7 @@ constexpr std::u16string_view Formats[] = {
     u"Blu-ray Index", u"Blu-ray Movie object", u"Blu-ray Playlist", u"Blu-ray Clip info"};
 constexpr uint64_t Size_Limit = 16 * 1024 * 1024;
 constexpr size_t Blocks_Begin = 40;
+constexpr uint16_t Playlist_Maximum = 999; ///< items, and chapters
 constexpr std::u16string_view Folder_End = u"/BDMV";
 
 struct Coding_Row
@@ -214,6 +215,11 @@ void File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes)
     if (Kind_Current == Stream_Kind::None)
     {
         const auto Pos = Stream_Create(Coding->Kind);
+        if (Pos == Stream_None)
+        {
+            Stream_Create(Stream_Kind::None);
+            return; // there are too many
+        }
         Stream_Field_Set(Pos, Generic_Field_Index(Coding->Kind, Generic_Field::Format), Coding->Format);
         if (!Coding->Profile.empty())
             Stream_Field_Set(Pos, Generic_Field_Index(Coding->Kind, Generic_Field::Format_Profile), Coding->Profile);
@@ -315,7 +321,7 @@ void File_Bdmv::Clip_Media_Import()
 void File_Bdmv::Playlist_Items()
 {
     Buffer_Skip_Bytes(2);
-    const auto Items = Buffer_Read_Int16BE();
+    const auto Items = std::min(Buffer_Read_Int16BE(), Playlist_Maximum);
     Sub_Path_Count = Buffer_Read_Int16BE();
     for (uint16_t Item = 0; Item < Items && Span_Left(); Item++)
         Playlist_Item();
@@ -464,7 +470,7 @@ void File_Bdmv::Playlist_Chapters()
     constexpr uint8_t Link_Point = 2;
     const auto Pos = Stream_Create(Stream_Kind::Menu);
     Stream_Field_Set(Pos, Menu_Chapters_Pos_Begin, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
-    const auto Count = Buffer_Read_Int16BE();
+    const auto Count = std::min(Buffer_Read_Int16BE(), Playlist_Maximum);
     uint32_t Time_First = 0;
     size_t Chapter = 1;
     for (uint16_t Entry = 0; Entry < Count && Span_Left(); Entry++)

@@ -60,4 +60,5 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
                 << "byte " << Byte << " changed by " << int{Damage};
             Lines_Expect(Found.Fields, {"Video 0 FrameCount=8"});
         }
+    Frames_Lost_Expect_Told<File_Gxf>(Input, Frames, 23);
 }
