@@ -4,6 +4,9 @@
 
 namespace
 {
+/// So much is read of an input that looks like the format but has yet to show its headers.
+constexpr uint64_t Unaccepted_Limit = 128 * 1024 * 1024;
+
 /// Sizes come from the file: a sum that doesn't fit means "up to the end".
 uint64_t Sum_Saturated(uint64_t Position, uint64_t Size)
 {
@@ -31,6 +34,11 @@ bool File__Analyze::Span_Step()
 /// True when an element begins at the cursor.
 bool File__Analyze::Sync_Phase()
 {
+    if (!Status.Accepted && !Is_Subparser && Bytes_Consumed >= Unaccepted_Limit)
+    {
+        Parse_Reject(); // single start codes are found in many formats
+        return false;
+    }
     size_t Refused = Text_None;
     for (;;)
     {

@@ -352,6 +352,34 @@ TEST(Parse_Loop, Gives_Up_What_Never_Synchronises)
     }
 }
 
+TEST(Parse_Loop, Gives_Up_What_Synchronises_And_Shows_No_Header)
+{
+    class Headerless_Parser : public Sync_Parser
+    {
+        bool Sync_Seek() override
+        {
+            if (!Buffer_Cursor)
+                return true;
+            Buffer_Cursor = Buffer_Length;
+            return false;
+        }
+    };
+    const std::string Block(0x100000, 'F');
+    for (const bool Is_Subparser : {false, true})
+    {
+        Headerless_Parser Parser;
+        Parser.Is_Subparser = Is_Subparser;
+        Parser.Input_Open();
+        size_t Blocks = 0;
+        while (Blocks < 140 && !Parser.Is_Finished())
+        {
+            Feed_Once(Parser, Block);
+            Blocks++;
+        }
+        EXPECT_EQ(Blocks, Is_Subparser ? 140u : 129u);
+    }
+}
+
 TEST(Parse_Loop, Feeds_The_Parsers_Of_Tracks)
 {
     // Each element of the container carries 7 bytes of a track whose own elements have 10; they lie apart.
