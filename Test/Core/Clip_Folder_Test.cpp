@@ -144,6 +144,52 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
     EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:01:30.000"), "Chapter 2");
 }
 
+TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Knows_Both_Views_Of_A_Stereoscopic_Video)
+{
+    using namespace std::string_literals;
+    const auto Clip_Make = [&](const std::string& Name, uint16_t Pid, const std::string& Attributes) {
+        Disc_File_Make("CLIPINF/" + Name, "HDMV",
+            {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(Pid, 2) + "\5"s + Attributes + "\0\0"s}});
+    };
+    Clip_Make("00001.clpi", 0x1011, "\x1B\x61\x30"s);
+    Clip_Make("00002.clpi", 0x1012, "\x20\x61\x30"s);
+    const auto Streams =
+        "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s;
+    const auto Item = "00001M2TS"s + std::string(3, '\0') + Number(0, 4) + Number(45000, 4) + std::string(12, '\0') +
+                      Number(Streams.size(), 2) + Streams;
+    // The second view is in an extension: a path of its own, with one item.
+    const auto Path = "\0\x08\0\0\0\1"s + Number(5, 2) + "00002";
+    const auto Paths = Number(1, 2) + Number(Path.size(), 4) + Path;
+    Disc_File_Make("PLAYLIST/00000.mpls", "MPLS",
+        {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Number(Item.size(), 2) + Item},
+            {3, std::string(7, '\0') + "\1"s + Number(0x00020002, 4) + Number(24, 4) + Number(Paths.size() + 4, 4) +
+                    Number(Paths.size(), 4) + Paths}});
+
+    std::string Media;
+    const auto Packet = [&](uint16_t Pid, const std::string& Payload) {
+        Media += std::string(4, '\0') + "G" + Number(0x4000 | Pid, 2) + "\x10" + Payload +
+                 std::string(184 - Payload.size(), '\xFF');
+    };
+    const auto Section = [&](uint16_t Pid, char Table_Id, const std::string& Body) {
+        Packet(Pid, "\0"s + Table_Id + Number(0xB000 | (Body.size() + 9), 2) + "\0\1\xC1\0\0"s + Body + "CRC.");
+    };
+    for (int Count = 0; Count < 12; Count++)
+    {
+        Section(0, 0, Number(1, 2) + Number(0xE100, 2));
+        Section(0x100, 2, Number(0xF001, 2) + Number(0xF000, 2) + "\x20"s + Number(0xF012, 2) + Number(0xF000, 2));
+        for (const uint16_t Pid : {0x1011, 0x1012})
+            Packet(Pid, "\0\0\1\xE0\0\0\x80\0\0"s + "picture");
+    }
+    Core.Verbosity = 1;
+    Core.Session_Start();
+    Core.List().Names_Add(Folder.File_Make("BDMV/STREAM/SSIF/00001.ssif", Media));
+    ASSERT_EQ(Core.List().Files_Count(), 1);
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format"), "BDAV");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"VideoCount"), "1");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "AVC");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"ID"), "4114 / 4113");
+}
+
 TEST_F(Clip_Folder, Survives_Descriptions_That_Say_Nothing)
 {
     for (const char* const Content :

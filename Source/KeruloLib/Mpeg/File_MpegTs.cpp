@@ -347,6 +347,11 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
     Parser.Ts_Registration = Record.Registration_Format;
     Parser.Timestamp_Start_Wanted = Record.Searches(Ts_Search::Timestamp_First);
     Parser.Finish_Held = true;
+    if (Record.Linked_Pid && Library_Settings::Get().Demux_Read())
+    {
+        const auto& Other = State->Pids[Record.Linked_Pid].Pes_Parser;
+        Parser.Mvc_Shared = Other && Other->Mvc_Shared ? Other->Mvc_Shared : std::make_shared<Mvc_Block_Queue>();
+    }
     Subparser_Open(&Parser, Input_Size);
     return true;
 }
@@ -378,6 +383,7 @@ void File_MpegTs::Sections_Read(Ts_Pid_Record& Record)
             Record.Section_Parser = std::make_unique<File_Mpeg_Psi>();
             Record.Section_Parser->Shared_State = State.get();
             Record.Section_Parser->Section_Pid = Pid;
+            Record.Section_Parser->Input_Name = Input_Name;
             Subparser_Open(Record.Section_Parser.get());
         }
         Section_Feed(Record, Section_Size(Section));

@@ -54,6 +54,7 @@ private:
     void Stream_Create_By_Type(Ts_Pid_Record& Record);
     void Stream_Identify(uint16_t Stream_Pid);
     void Stream_Conclude(uint16_t Stream_Pid);
+    void Views_Join(const Ts_Pid_Record& Record);
     void Captions_Merge(const Ts_Pid_Record& Record);
     void Duration_Update(Ts_Pid_Record& Record);
     uint32_t Program_Registration(const Ts_Pid_Record& Record);

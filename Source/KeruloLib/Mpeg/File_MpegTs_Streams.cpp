@@ -85,6 +85,8 @@ void File_MpegTs::Streams_Populate()
 void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
 {
     auto& Record = State->Pids[Stream_Pid];
+    if (Record.Is_Second_View())
+        return;
     auto* const Parser = Record.Pes_Parser.get();
     Stream_Create(Stream_Kind::None);
     if (Parser && Parser->Is_Accepted())
@@ -178,6 +180,15 @@ void File_MpegTs::Stream_Identify(uint16_t Stream_Pid)
     Record.Infos.clear();
     Field_Set(u"ID", Text_String::Number_Make(Stream_Pid), Field_Write::Replace);
     Field_Set(u"ID/String", Number_Format_DecHex(Stream_Pid), Field_Write::Replace);
+    if (Record.Linked_Pid)
+    {
+        const Text_String Separator = u" / ";
+        Field_Set(u"ID", Text_String::Number_Make(Record.Linked_Pid) + Separator + Text_String::Number_Make(Stream_Pid),
+            Field_Write::Replace);
+        Field_Set(u"ID/String", Number_Format_DecHex(Record.Linked_Pid) + Separator + Number_Format_DecHex(Stream_Pid),
+            Field_Write::Replace);
+        Views_Join(Record);
+    }
     auto Write = Field_Write::Replace;
     for (const auto Number : Record.Program_Numbers)
     {
@@ -199,6 +210,8 @@ void File_MpegTs::Streams_Conclude()
 void File_MpegTs::Stream_Conclude(uint16_t Stream_Pid)
 {
     auto& Record = State->Pids[Stream_Pid];
+    if (Record.Is_Second_View())
+        return;
     auto* const Parser = Record.Pes_Parser.get();
     if (Record.Stream_Pos == Stream_None && !Parser)
         Stream_Populate(Stream_Pid);
@@ -207,8 +220,24 @@ void File_MpegTs::Stream_Conclude(uint16_t Stream_Pid)
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
     Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Stream_Pos);
+    if (Record.Linked_Pid)
+        Views_Join(Record);
     if (Record.Kind == Stream_Kind::Video)
         Captions_Merge(Record);
+}
+
+/// Both views have a profile.
+void File_MpegTs::Views_Join(const Ts_Pid_Record& Record)
+{
+    auto* const Other = State->Pids[Record.Linked_Pid].Pes_Parser.get();
+    const auto Profile = Stream_Field_Get(Record.Stream_Pos, Video_Format_Profile);
+    if (Record.Kind != Stream_Kind::Video || !Other || Profile.empty() || Profile.find(u" / ") != Text_None)
+        return;
+    Subparser_Populate(Other);
+    const auto Other_Profile = Other->Stream_Field_Get(0, Video_Format_Profile);
+    if (!Other_Profile.empty())
+        Stream_Field_Set(
+            Record.Stream_Pos, Video_Format_Profile, Other_Profile + u" / " + Profile, Field_Write::Replace);
 }
 
 void File_MpegTs::Captions_Merge(const Ts_Pid_Record& Record)

@@ -1,5 +1,9 @@
 #include "KeruloLib/Mpeg/File_Mpeg_Psi.h"
 
+#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "TobalLib/Disk_Directory.h"
+#include "TobalLib/Text_List.h"
+
 #include <algorithm>
 
 namespace
@@ -217,26 +221,67 @@ void File_Mpeg_Psi::Pmt_Read()
 void File_Mpeg_Psi::Elementary_Stream_Read(Ts_Program_Record& Program)
 {
     const auto stream_type = Buffer_Read_Int8();
-    const uint16_t elementary_PID = Buffer_Read_Int16BE() & Pid_Mask;
-    auto* const Stream = Shared_State->Pid_Find(elementary_PID);
-    if (Span_Is_Healthy() && elementary_PID && Stream)
+    uint16_t elementary_PID = Buffer_Read_Int16BE() & Pid_Mask;
+    if (Span_Is_Healthy() && elementary_PID && Shared_State->Pid_Find(elementary_PID))
     {
-        Program.Elementary_Pids.insert(elementary_PID);
-        if (std::ranges::find(Stream->Program_Numbers, Context.Table_Id_Extension) == Stream->Program_Numbers.end())
+        Elementary_Stream_List(Program, elementary_PID, stream_type);
+        const uint16_t First_View =
+            stream_type == Ts_Pid_Record::Type_Mvc ? First_View_Find(elementary_PID) : uint16_t{0};
+        if (auto* const First = First_View ? Shared_State->Pid_Find(First_View) : nullptr)
         {
-            Stream->Program_Numbers.push_back(Context.Table_Id_Extension);
-            Stream->Registration_Format = Program.Registration_Format;
-        }
-        if (Stream->Payload_Kind != Ts_Payload::Pes)
-        {
-            Stream->Payload_Kind = Ts_Payload::Pes;
-            Stream->Stream_Type = stream_type;
-            Stream->Search(Ts_Search::Payload_Start);
-            Stream->Search(Ts_Search::Pcr_First);
+            First->Linked_Pid = elementary_PID;
+            Shared_State->Pids[elementary_PID].Linked_Pid = First_View;
+            Elementary_Stream_List(Program, First_View, Ts_Pid_Record::Type_Avc);
+            elementary_PID = First_View;
         }
     }
     Context.Elementary_Pid = elementary_PID;
     Descriptors_Read();
+}
+
+void File_Mpeg_Psi::Elementary_Stream_List(Ts_Program_Record& Program, uint16_t Pid, uint8_t Stream_Type)
+{
+    auto& Stream = Shared_State->Pids[Pid];
+    Program.Elementary_Pids.insert(Pid);
+    if (std::ranges::find(Stream.Program_Numbers, Context.Table_Id_Extension) == Stream.Program_Numbers.end())
+    {
+        Stream.Program_Numbers.push_back(Context.Table_Id_Extension);
+        Stream.Registration_Format = Program.Registration_Format;
+    }
+    if (Stream.Payload_Kind != Ts_Payload::Pes)
+    {
+        Stream.Payload_Kind = Ts_Payload::Pes;
+        Stream.Stream_Type = Stream_Type;
+        Stream.Search(Ts_Search::Payload_Start);
+        Stream.Search(Ts_Search::Pcr_First);
+    }
+}
+
+/// Of the two views of a stereoscopic video, a Blu-ray disc's program map names only the second. The play list knows
+/// the first too: its video has the IDs "4114 / 4113". 0 when there is none.
+uint16_t File_Mpeg_Psi::First_View_Find(uint16_t Second_View) const
+{
+    constexpr std::u16string_view Folder = u"BDMV/STREAM/SSIF/";
+    constexpr size_t Name_Size = 10;
+    if (!Settings || !Settings->Bdmv_ParseTargetedFile_Read() || Input_Name.size() < Folder.size() + Name_Size ||
+        !Input_Name.substr(0, Input_Name.size() - Name_Size).ends_with(Folder))
+        return 0;
+    const Text_String Disc = Input_Name.substr(0, Input_Name.size() - Name_Size - Folder.size());
+    for (const auto& Name : Disk_Directory::Files_List(Disc + u"BDMV/PLAYLIST/*.mpls"))
+    {
+        const auto Playlist = Nested_Analysis::Create();
+        Playlist->Setting_Apply(u"File_Bdmv_ParseTargetedFile", u"0");
+        if (!Playlist->Analysis_Start(Name) || Playlist->Field_Count(Stream_Kind::Video) != 1)
+            continue;
+        Text_List Ids;
+        Ids.Delimiter = u" / ";
+        Ids.Text_Split(Playlist->Field_By_Name(Stream_Kind::Video, 0, u"ID"));
+        if (Ids.Item_Read(0).UInt16_Parse() != Second_View)
+            continue;
+        const uint16_t First_View = Ids.size() == 2 ? Ids[1].UInt16_Parse() : uint16_t{0};
+        return First_View != Second_View && First_View < Ts_Pid_Count ? First_View : uint16_t{0};
+    }
+    return 0;
 }
 
 /// Recordings of one program keep the list of all, so the maps of the others may never come.

@@ -38,6 +38,8 @@ private:
     void Program_List(uint16_t Number, uint16_t Map_Pid);
     void Pmt_Read();
     void Elementary_Stream_Read(Ts_Program_Record& Program);
+    void Elementary_Stream_List(Ts_Program_Record& Program, uint16_t Pid, uint8_t Stream_Type);
+    uint16_t First_View_Find(uint16_t Second_View) const;
     void Service_Tables_Open();
     void Descriptors_Only_Read();
     void Program_Stream_Map_Read();

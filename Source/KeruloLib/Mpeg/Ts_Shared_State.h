@@ -140,6 +140,8 @@ public:
         return Table_Id < Tables.size() ? Tables[Table_Id].get() : nullptr;
     }
     Ts_Table_Record& Table_Want(uint8_t Table_Id); ///< a table already wanted keeps what it knows
+    /// The second view of a stereoscopic video is described with the first.
+    bool Is_Second_View() const { return Linked_Pid && Stream_Type == Type_Mvc; }
     /// Makes a PID of no known use one of sections, and looks for them.
     void Sections_Open();
 
@@ -152,6 +154,7 @@ public:
     size_t Stream_Pos = Stream_None;
     Ts_Payload Payload_Kind = Ts_Payload::Unknown;
     uint8_t Stream_Type = 0;
+    uint16_t Linked_Pid = 0;          ///< with the other view of a stereoscopic video
     uint32_t Registration_Format = 0; ///< format_identifier
     uint16_t Atsc_Table_Type = 0;     ///< in the master guide table; extended texts have that of their events
     uint16_t Fmc_Es_Id = 0;           ///< the elementary stream in Ts_Mux_Record::Iod_Es ...
@@ -159,6 +162,8 @@ public:
     bool Is_Pcr = false;              ///< carries the clock of a program
     bool Pes_Handled = false;         ///< a PES packet was met
     uint64_t Scrambled_Count = 0;     ///< packets
+    static constexpr uint8_t Type_Avc = 0x1B;
+    static constexpr uint8_t Type_Mvc = 0x20;
     static constexpr uint64_t Pcr_None = static_cast<uint64_t>(-1);
     uint64_t Pcr_First = Pcr_None; ///< at 27 MHz
     uint64_t Pcr_Last = Pcr_None;
