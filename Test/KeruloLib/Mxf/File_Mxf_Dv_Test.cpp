@@ -135,3 +135,16 @@ TEST(File_Mxf_Dv, Described_Only)
                             "Audio 0 Duration=440", "Audio 1 ID=3", "Audio 1 Format=PCM", "Audio 1 BitRate=2304000"});
     }
 }
+
+/// Fill and indexes may be larger than what a parser keeps.
+TEST(File_Mxf_Dv, Behind_Large_Elements)
+{
+    const auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
+    auto File = Mxf_File().Bytes(Frames);
+    const auto Index = Mxf_Element(std::string("\2\x53\1\1\x0D\1\2\1\1\x10\1\0", 12), std::string(3000000, '\x55'));
+    File.insert(
+        File.find(Frames[2]) - 20, Index + Mxf_Fill(2000000) + Mxf_Set_Make(0x37, 99, std::string(1500000, '\1')));
+    for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+        EXPECT_EQ(Dv_Analysis<File_Mxf>(File, Way).Events, Raw.Events);
+}

@@ -1,0 +1,105 @@
+#include "KeruloLib/Mxf/File_Mxf.h"
+#include "Support/Mxf_File.h"
+
+namespace
+{
+using namespace std::string_literals;
+
+std::string Label(std::string_view End)
+{
+    return "\x06\x0E\x2B\x34\4\1\1\1"s + std::string(End);
+}
+
+std::string Text_Item(uint16_t Tag, std::string_view Text)
+{
+    std::string Value;
+    for (const char Char : Text)
+        Value += Bytes_BE(static_cast<uint8_t>(Char), 2);
+    return Mxf_Item(Tag, Value);
+}
+
+/// A file with a single track, two frames long.
+std::string Picture_File(uint32_t Number, const std::string& Descriptor, const std::string& Essence)
+{
+    return Mxf_Partition(2) + Mxf_Set_Make(0x2F, 1, Mxf_Item(0x3B03, Mxf_Uid(2))) +
+           Mxf_Set_Make(0x18, 2, Mxf_Item(0x1901, Mxf_Uids({20}))) +
+           Mxf_Set_Make(0x37, 20, Mxf_Item(0x4403, Mxf_Uids({40})) + Mxf_Item(0x4701, Mxf_Uid(60))) +
+           Mxf_File::Track_Make(40, 2, Number, 2) +
+           Mxf_Set_Make(0x28, 60, Mxf_Item(0x3006, Bytes_BE(2, 4)) + Descriptor) +
+           Mxf_File::Essence_Make(Number, Essence) + Mxf_File::Essence_Make(Number, Essence);
+}
+}
+
+/// Frames of AVC have the keys of MPEG-2; what they are stands in the descriptor.
+TEST(File_Mxf, Codec_Of_Pictures)
+{
+    const auto Avc = Label("\4\1\2\2\1\x32\x31\2"s);
+    const auto Mpeg = Label("\4\1\2\2\1\1\1\1"s);
+    const struct
+    {
+        uint32_t Number;
+        std::string Coding;
+        const char* Expected;
+    } Cases[] = {
+        {0x15010500, Avc, "Video 0 Format=AVC"},
+        {0x15010500, Mpeg, "Video 0 Format=MPEG Video"},
+        {0x15010600, Mpeg, "Video 0 Format=MPEG Video"},
+        {0x15010500, "", "Video 0 Format=MPEG Video"},
+        {0x15010600, "", "Video 0 Format=AVC"},
+    };
+    for (const auto& [Number, Coding, Expected] : Cases)
+    {
+        const auto File =
+            Picture_File(Number, Coding.empty() ? "" : Mxf_Item(0x3201, Coding), std::string(500, '\x55'));
+        Lines_Expect(Feed_Every_Way<File_Mxf>(File), {Expected, "Video 0 ID=2", "Video 0 Duration=80"});
+    }
+}
+
+/// A field may have a picture of its own.
+TEST(File_Mxf, Height_Of_Fields)
+{
+    const auto Codestream = [](uint32_t Height) {
+        return "\xFF\x4F\xFF\x51\0\x29\0\0"s + Bytes_BE(64, 4) + Bytes_BE(Height, 4) + std::string(24, '\0') +
+               "\0\1\7\1\1\xFF\x93"s + std::string(50, '\x55');
+    };
+    for (const auto& [Layout, Height] : {std::pair{0, 64}, std::pair{1, 32}, std::pair{3, 64}})
+    {
+        const auto Descriptor = Mxf_Item(0x3202, Bytes_BE(Height, 4)) + Mxf_Item(0x3203, Bytes_BE(64, 4)) +
+                                Mxf_Item(0x320C, Bytes_BE(Layout, 1));
+        const char* const Scan = Layout ? "Video 0 ScanType=Interlaced" : "Video 0 ScanType=Progressive";
+        for (const uint32_t Number : {0x15010800, 0x15010100}) // JPEG 2000, uncompressed
+            Lines_Expect(Feed_Every_Way<File_Mxf>(Picture_File(Number, Descriptor, Codestream(Height))),
+                {"Video 0 Width=64", "Video 0 Height=64", Scan});
+    }
+}
+
+TEST(File_Mxf, Written_By)
+{
+    const auto Version = Bytes_BE(1, 2) + Bytes_BE(2, 2) + Bytes_BE(0, 2) + Bytes_BE(3, 2) + Bytes_BE(4, 2);
+    const auto File_Make = [&](const std::string& Date) {
+        return Mxf_Partition(4) + Mxf_Set_Make(0x2F, 1, Mxf_Item(0x3B06, Mxf_Uids({2})) + Mxf_Item(0x3B02, Date)) +
+               Mxf_Set_Make(0x30, 2, Text_Item(0x3C01, "Acme") + Text_Item(0x3C02, "Tool") + Mxf_Item(0x3C03, Version));
+    };
+    const auto Found = Feed_Every_Way<File_Mxf>(File_Make(Bytes_BE(2009, 2) + "\3\5\x0E\7\x09\x0A"));
+    Lines_Expect(Found, {"General 0 Encoded_Date=2009-03-05 14:07:09.040", "General 0 Encoded_Library/Name=Acme Tool",
+                            "General 0 Encoded_Application=Acme Tool 1.2.0.3.4"});
+    EXPECT_EQ(Feed_Every_Way<File_Mxf>(File_Make(std::string(8, '\0'))).find("Encoded_Date"), std::string::npos);
+}
+
+/// Keys stand in other files too, such as those that list the signatures of formats.
+TEST(File_Mxf, Begins_With_A_Partition)
+{
+    EXPECT_EQ(Feed_Every_Way<File_Mxf>("MXF: \x06\x0E\x2B\x34\2\5\1\1 and so on" + std::string(70000, ' ')), "");
+    Lines_Expect(Feed_Every_Way<File_Mxf>(std::string(3000, 'x') + Mxf_Partition(2)), {"General 0 Format=MXF"});
+}
+
+TEST(File_Mxf, Sets_That_Refer_To_Themselves)
+{
+    const auto Endless = Bytes_BE(UINT32_MAX, 4) + Bytes_BE(16, 4) + Mxf_Uid(20);
+    const auto File = Mxf_Partition(2) + Mxf_Set_Make(0x2F, 1, Mxf_Item(0x3B03, Mxf_Uid(2))) +
+                      Mxf_Set_Make(0x18, 2, Mxf_Item(0x1901, Endless)) +
+                      Mxf_Set_Make(0x37, 20, Mxf_Item(0x4403, Endless) + Mxf_Item(0x4701, Mxf_Uid(60))) +
+                      Mxf_Set_Make(0x44, 60, Mxf_Item(0x3F01, Mxf_Uids({60, 20})) + Mxf_Item(0x2F01, Mxf_Uids({60}))) +
+                      Mxf_File::Essence_Make(0x15010100, "x");
+    Lines_Expect(Feed_Every_Way<File_Mxf>(File), {"Video 0 Format=RV24"});
+}
