@@ -42,6 +42,9 @@ public:
     /// that was dropped.
     void Sample_Begin(uint64_t Number);
 
+    /// Of a container's first Video stream, once its bit rate is known.
+    static void Bit_Rate_Tidy(File__Analyze& Container);
+
 protected:
     void Buffer_Parse() override;
     void Span_Header_Read() override { Span_Wait_More(); } // Buffer_Parse left the beginning of a block

@@ -219,6 +219,19 @@ void File_DvDif::BitRate_Fields_Set()
         Is_Hd() ? Video_BitRate_Maximum : Video_BitRate, Text_String::Number_Make(Rate * 134 / 150 * 76 / 80, 0));
 }
 
+/// DVCPRO HD fills up to its constant rate.
+void File_DvDif::Bit_Rate_Tidy(File__Analyze& Container)
+{
+    const auto Maximum = Container.Stream_Field_Get(0, Video_BitRate_Maximum).UInt32_Parse();
+    if (Container.Stream_Field_Get(0, Video_Format) != u"DV" ||
+        Container.Stream_Field_Get(0, Video_Format_Commercial) != u"DVCPRO HD" || !Maximum ||
+        Container.Stream_Field_Get(0, Video_BitRate).UInt32_Parse() < Maximum)
+        return;
+    Container.Stream_Field_Erase(0, Video_BitRate_Maximum);
+    Container.Stream_Field_Set(0, Video_BitRate, Maximum, Field_Write::Replace);
+    Container.Stream_Field_Set(0, Video_BitRate_Mode, u"CBR", Field_Write::Replace);
+}
+
 void File_DvDif::Commercial_Name_Set()
 {
     const char16_t* Name = u"DVCPRO";

@@ -88,7 +88,7 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
 
     Track.Kind = Row->Kind;
     Track.Format = Row->Format;
-    Track.Size = Element.Value_Size;
+    Track.Size = Element.Value_Size == Unknown ? Span_Remain_At(0) : Element.Value_Size;
     // Some writers call a clip a frame. A single frame may be either.
     Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
     Track.Parser = Parser_Make(Row->Parser);

@@ -45,6 +45,10 @@ void File_Mxf::Streams_Conclude()
     // The header metadata may be damaged. What is there is described nevertheless.
     for (auto& [Number, Track] : Essences)
         Essence_Conclude(Number, Track, {});
+    if (const auto* const Only = Essence_Only();
+        Only && Only->Pos != Stream_None && Only->Size <= Input_Size && Only->Size >= Input_Size / 50 * 49 &&
+        Stream_Count_Query(Stream_Kind::Video) + Stream_Count_Query(Stream_Kind::Audio) == 1)
+        Stream_Field_Set_Named(Only->Kind, Only->Pos, u"StreamSize", Only->Size);
     Preface_Conclude();
     if (!External_Sizes.empty())
     {
@@ -150,8 +154,8 @@ File_Mxf::Essence* File_Mxf::Essence_Described(const Mxf_Set& Package, const Mxf
     for (const auto* const Track : Sets_Find(Package.Members))
         if (auto* const Found = Track->Track_Id == Descriptor.Track_Id ? Essence_Find(*Track) : nullptr)
             return Found->Kind == Descriptor.Kind() ? Found : nullptr;
-    auto& [Number, Only] = *Essences.begin();
-    return Essences.size() == 1 && Only.Kind == Descriptor.Kind() ? &Only : nullptr;
+    auto* const Only = Essence_Only();
+    return Only && Only->Kind == Descriptor.Kind() ? Only : nullptr;
 }
 
 void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description)
@@ -175,6 +179,13 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
         Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
     Duration_Set(Track.Kind, Track.Pos, Description);
+    if (Track.Dv && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
+    {
+        const auto Frames = Track.Is_Clip ? Stream_Field_Get(Track.Pos, Video_FrameCount).Float64_Parse() : 1;
+        if (Frames > 0 && Description.Edit_Rate > 0)
+            Stream_Field_Set(Track.Pos, Video_BitRate,
+                Text_String::Number_Make(static_cast<double>(Track.Size) * 8 / Frames * Description.Edit_Rate, 0));
+    }
     if (Track.Kind == Stream_Kind::Video && Parser)
         Muxed_Streams_Conclude(Track);
 }
@@ -309,6 +320,7 @@ void File_Mxf::Commercial_Name_Conclude()
     if (Stream_Count_Query(Stream_Kind::Video) != 1)
         return;
     Streams_Complete_Pass(); // the names go by the bit rate
+    File_DvDif::Bit_Rate_Tidy(*this);
     Text_String Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny);
     if (Name.empty() && Stream_Field_Get(0, Video_Format) == u"DV")
         Name = u"DV";

@@ -248,7 +248,6 @@ private:
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
     void Encoder_Vendor_Set();
-    void Bit_Rate_Tidy();
     void Commercial_Name_Set();
 
     std::map<Text_String, uint64_t> Referenced_Sizes; ///< of the other files that hold media

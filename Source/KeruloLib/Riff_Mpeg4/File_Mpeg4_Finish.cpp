@@ -1,3 +1,4 @@
+#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
@@ -42,7 +43,7 @@ void File_Mpeg4::Streams_Conclude()
     if (Stream_Count_Query(Stream_Kind::Video) == 1)
     {
         Streams_Complete_Pass(); // the names go by the bit rate
-        Bit_Rate_Tidy();
+        File_DvDif::Bit_Rate_Tidy(*this);
         Commercial_Name_Set();
     }
 }
@@ -146,18 +147,6 @@ void File_Mpeg4::Encoder_Vendor_Set()
     Stream_Field_Set(General_Encoded_Library_Name, Name);
     if (!Encoder_Version.empty())
         Stream_Field_Set(General_Encoded_Library_Version, Encoder_Version);
-}
-
-/// DVCPRO HD fills up to its constant rate.
-void File_Mpeg4::Bit_Rate_Tidy()
-{
-    const auto Maximum = Stream_Field_Get(0, Video_BitRate_Maximum).UInt32_Parse();
-    if (Stream_Field_Get(0, Video_Format) != u"DV" || Stream_Field_Get(0, Video_Format_Commercial) != u"DVCPRO HD" ||
-        !Maximum || Stream_Field_Get(0, Video_BitRate).UInt32_Parse() < Maximum)
-        return;
-    Stream_Field_Erase(0, Video_BitRate_Maximum);
-    Stream_Field_Set(0, Video_BitRate, Maximum, Replace);
-    Stream_Field_Set(0, Video_BitRate_Mode, u"CBR", Replace);
 }
 
 void File_Mpeg4::Commercial_Name_Set()
