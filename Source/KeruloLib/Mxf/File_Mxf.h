@@ -101,7 +101,7 @@ private:
     void Package_Conclude(const Mxf_Set& Package);
     Essence* Essence_Find(const Mxf_Set& Track);
     Essence* Essence_Only() { return Essences.size() == 1 ? &Essences.begin()->second : nullptr; }
-    Essence* Essence_Described(const Mxf_Set& Package, const Mxf_Set& Descriptor);
+    Essence* Essence_Described(const std::vector<const Mxf_Set*>& Tracks, const Mxf_Set& Descriptor);
     void Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description);
     void Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description);
     void External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks);

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr size_t Essences_Maximum = 500;
+constexpr size_t Essences_Maximum = 200;
 constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * File_DvDif::Block_Size;
 constexpr uint64_t Description_Maximum = 64 * 1024 * 1024; ///< read of a file that is only described
 
@@ -101,15 +101,18 @@ std::u16string_view File_Mxf::Essence_Format(uint32_t Number) const
 {
     std::u16string_view Any;
     for (const auto* const Package : Packages_Find())
+    {
+        const auto Tracks = Sets_Find(Package->Members);
+        const auto Track = std::ranges::find(Tracks, Number, &Mxf_Set::Track_Number);
         for (const auto* const Descriptor : Descriptors_Find(*Package))
         {
             const auto Format = Mxf_Coding_Find(Descriptor->Coding).Format;
-            for (const auto* const Track : Sets_Find(Package->Members))
-                if (Track->Track_Number == Number && Track->Track_Id == Descriptor->Track_Id)
-                    return Format;
+            if (Track != Tracks.end() && (*Track)->Track_Id == Descriptor->Track_Id)
+                return Format;
             if (Descriptor->Is_Picture)
                 Any = Format;
         }
+    }
     return Any;
 }
 

@@ -5,6 +5,7 @@
 namespace
 {
 constexpr size_t Sets_Maximum = 65536;
+constexpr size_t Members_Maximum = 200; ///< more tracks than any recording has
 constexpr uint16_t Instance_Uid = 0x3C0A;
 constexpr uint16_t Mpeg_Item = 0xFF00; ///< with the item's number of the MPEG video descriptor, whose tags vary
 }
@@ -134,7 +135,7 @@ void File_Mxf::Value_Read(std::vector<UInt128>& Value)
         return;
     auto Count = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(4); // the size of each
-    for (; Count && Span_Left() >= 16; Count--)
+    for (; Count && Span_Left() >= 16 && Value.size() < Members_Maximum; Count--)
         Value.push_back(Buffer_Read_Int128BE());
 }
 

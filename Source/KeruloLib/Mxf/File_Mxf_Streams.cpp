@@ -108,7 +108,7 @@ void File_Mxf::Package_Conclude(const Mxf_Set& Package)
                 Replace);
     }
     for (const auto* const Descriptor : Descriptors_Find(Package))
-        if (const auto* const Found = Essence_Described(Package, *Descriptor))
+        if (const auto* const Found = Essence_Described(Tracks, *Descriptor))
             Descriptor_Apply(*Descriptor, Found->Kind, Found->Pos);
         else if (Descriptor->Kind() != Stream_Kind::None && !Descriptor->Locators.empty())
             External_Conclude(*Descriptor, Tracks);
@@ -149,9 +149,9 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
 }
 
 /// Null when the essence isn't in this file.
-File_Mxf::Essence* File_Mxf::Essence_Described(const Mxf_Set& Package, const Mxf_Set& Descriptor)
+File_Mxf::Essence* File_Mxf::Essence_Described(const std::vector<const Mxf_Set*>& Tracks, const Mxf_Set& Descriptor)
 {
-    for (const auto* const Track : Sets_Find(Package.Members))
+    for (const auto* const Track : Tracks)
         if (auto* const Found = Track->Track_Id == Descriptor.Track_Id ? Essence_Find(*Track) : nullptr)
             return Found->Kind == Descriptor.Kind() ? Found : nullptr;
     auto* const Only = Essence_Only();
