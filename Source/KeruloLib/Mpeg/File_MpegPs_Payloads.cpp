@@ -21,6 +21,7 @@ constexpr uint8_t Numbered_Audio_First = 0x80; ///< in private stream 1
 constexpr uint8_t Type_Latm = 0x11;
 constexpr uint8_t Type_Mvc = 0x20;
 constexpr uint8_t Type_Avc = 0x1B;
+constexpr uint8_t Type_Hevc = 0x24;
 constexpr size_t Mvc_Blocks_Limit = 256;
 
 std::string_view Text_Of(std::span<const uint8_t> Bytes)
@@ -356,6 +357,8 @@ void File_MpegPs::Video_Begin()
     case Type_Avc:
         Candidate_Add(Record, u"Avc");
         break;
+    case Type_Hevc:
+        break; // nobody reads it, and the others would only find chance codes
     default:
         Mpegv_Add();
         for (const auto Name : {u"Avc", u"Mpeg4v", u"AvsV"})

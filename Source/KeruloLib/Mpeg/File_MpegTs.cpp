@@ -13,6 +13,8 @@ constexpr uint8_t Sync_Byte = 0x47;
 constexpr uint16_t Null_Pid = 0x1FFF;
 constexpr uint64_t Window_Size = 16 * 1024 * 1024;
 constexpr uint64_t Scrambled_Limit = 16;
+constexpr size_t Pes_Parsers_Limit =
+    1024; ///< a whole transponder has some hundred streams, and each parser its buffers
 constexpr size_t Section_Prefix_Size = 3;
 constexpr uint8_t Table_Stuffing = 0xFF;
 constexpr uint8_t Table_System_Time = 0xCD;
@@ -329,9 +331,11 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
     constexpr uint8_t Type_Private = 0x06;
     constexpr uint8_t Types_User = 0x80;
     const auto Registration = Program_Registration(Record);
-    if (State->Transport_Stream_Id_Known && Record.Stream_Type != Type_Private && Record.Stream_Type < Types_User &&
-        Ts_StreamType_Kind(Record.Stream_Type, Registration) == Stream_Kind::None &&
-        Mpeg_Registration_Kind(Registration) == Stream_Kind::None)
+    const bool Is_Of_No_Interest = State->Transport_Stream_Id_Known && Record.Stream_Type != Type_Private &&
+                                   Record.Stream_Type < Types_User &&
+                                   Ts_StreamType_Kind(Record.Stream_Type, Registration) == Stream_Kind::None &&
+                                   Mpeg_Registration_Kind(Registration) == Stream_Kind::None;
+    if (Is_Of_No_Interest || Pes_Parsers == Pes_Parsers_Limit)
     {
         Pes_Give_Up(Record);
         return false;
@@ -340,6 +344,7 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
         Record.Search(Ts_Search::Timestamp_First);
     Record.Search(Ts_Search::Payload_Continue);
     Record.Pes_Parser = std::make_unique<File_MpegPs>();
+    Pes_Parsers++;
     auto& Parser = *Record.Pes_Parser;
     Parser.Pes_Only = true;
     Parser.Pes_Form = 2;

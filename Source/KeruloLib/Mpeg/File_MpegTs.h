@@ -80,6 +80,7 @@ private:
     // Of long files only the beginning and the end are read, when not all of it is wanted.
     uint64_t Head_End = 0;
     uint64_t Tail_Size = 0;
+    size_t Pes_Parsers = 0;
     bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
     Ts_Duplicates Duplicates;
     uint64_t Duplicated_End = 0; ///< the packets before that offset were copied

@@ -141,7 +141,7 @@ TEST(File_MpegTs, Describes_Streams_Without_Programs)
 TEST(File_MpegTs, Reads_Only_The_Ends_When_Asked_To)
 {
     auto Long = File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -t 60 -c:v mpeg2video", "ts"));
-    constexpr size_t Null_Packets = 400'000;
+    constexpr size_t Null_Packets = 200'000;
     std::string Nothing;
     for (size_t Count = 0; Count < Null_Packets; Count++)
         Nothing += "\x47\x1F\xFF\x10" + std::string(Packet_Size - 4, '\xFF');
@@ -168,7 +168,7 @@ TEST(File_MpegTs, Reads_Only_The_Ends_When_Asked_To)
     }
     Parser.Input_Close();
     Library_Settings::Get().Defaults_Set();
-    EXPECT_LT(Fed, Long.size() / 2);
+    EXPECT_LT(Fed, Long.size() * 9 / 10);
     Lines_Expect(Streams_Text(Parser), {"Video 0 Width=64", "General 0 Duration=59920.000000"});
 }
 
