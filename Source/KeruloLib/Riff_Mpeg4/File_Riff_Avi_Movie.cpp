@@ -42,6 +42,14 @@ File_DvDif* Dv_Parser(const Riff_Stream_Record& Stream)
 {
     return dynamic_cast<File_DvDif*>(Stream.Parser.get());
 }
+
+/// Where damage hides the header of an index, its entries look like chunks that are as large as their flags. They are
+/// no dropped frames.
+bool Is_Index_Entry(const Riff_Stream_Record& Stream, uint64_t Size)
+{
+    constexpr uint64_t Flag_Keyframe = 0x10;
+    return Size == Flag_Keyframe && Dv_Parser(Stream);
+}
 }
 
 void File_Riff::Avix_Form_Read()
@@ -70,8 +78,14 @@ void File_Riff::Movi_Chunk_Read()
     }
 
     auto* const Stream = Stream_Find(Span_Code);
-    if (!Stream || (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
+    if (!Stream || Is_Index_Entry(*Stream, Payload_Size) ||
+        (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
+    constexpr uint64_t Code_Audio = 0x7762; // "wb"
+    if (Dv_Parser(*Stream) && (Span_Code & 0xFFFF) == Code_Audio)
+        return; // of another stream, with a damaged number
+    if (Span_Level <= 2 && Dv_Parser(*Stream) && Payload_Size % File_DvDif::Block_Size)
+        return; // behind the list of the movie data chance may make a chunk of an index
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
     const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
     Payload_End = Span_Position() + Size;
@@ -168,8 +182,14 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
     };
     bool Is_Believable = false;
     if (const auto* const Stream = Stream_Find(Chunk.Code))
-        // Larger ones are only believed where the chunk before ends, with its padding or without.
-        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Offset <= 1 && Is_Within_List() && !Dv_Parser(*Stream));
+    {
+        // Larger ones, and odd frames, are only believed where the chunk before ends, with its padding or without.
+        const bool Is_Dv = Dv_Parser(*Stream);
+        const bool Is_Next = Offset <= 1;
+        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Is_Next && Is_Within_List() && !Is_Dv);
+        Is_Believable &=
+            !Is_Dv || (Is_Next ? !Is_Index_Entry(*Stream, Chunk.Size) : Chunk.Size % File_DvDif::Block_Size == 0);
+    }
     else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
     {
         Chunk.Code = Buffer_Read_Int32BE();

@@ -139,6 +139,8 @@ TEST(File_Riff_Dv_Damaged, Movie_Data)
         {"odd size with other padding", "01wb" + Number_LE(3, 4) + "odd!", ""},
         {"index after zeros", std::string(100, '\0') + Index, ""},
         {"chunk that nobody knows", Riff_Chunk("abcd", "00db") + "abcdefgh", ""},
+        {"index without its header", "00dc"s + Number_LE(16, 4) + Number_LE(4, 4) + Number_LE(144000, 4), ""},
+        {"audio of the first stream", Riff_Chunk("00wb", std::string(7680, '\x55')), ""},
         {"wrong size of the audio", "01wb\xFF\xFF\xFF\x7F"s + std::string(7680, '\x55'), ""},
         {"wrong size of a frame", "00dc\xFF\xFF\xFF\x7F"s + Last, ""},
         {"frame without its end", Riff_Chunk("00dc", Last.substr(0, 100010)), Last.substr(0, 100000)},
