@@ -32,6 +32,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"dac3", &File_Mpeg4::Ac3_Config_Read},
         {"damr", &File_Mpeg4::Amr_Config_Read},
         {"dec3", &File_Mpeg4::Ac3_Config_Read},
+        {"dfLa", &File_Mpeg4::Flac_Config_Read},
         {"dvc1", &File_Mpeg4::Vc1_Config_Read},
         {"esds", &File_Mpeg4::Elementary_Stream_Read},
         {"pasp", &File_Mpeg4::Pixel_Aspect_Read},

@@ -72,6 +72,18 @@ void File_Mpeg4::Ac3_Config_Read()
     Subparser_Feed_Rest(Parser);
 }
 
+/// The metadata blocks of FLAC, without the signature that a file of its own has.
+void File_Mpeg4::Flac_Config_Read()
+{
+    static constexpr uint8_t Signature[] = {'f', 'L', 'a', 'C'};
+    Buffer_Skip_Bytes(4); // version and flags
+    auto* const Parser = Track_Parser_Set(Parser_Make(u"Flac"));
+    if (!Parser)
+        return;
+    Subparser_Feed_Buffer(Parser, Signature, std::size(Signature));
+    Subparser_Feed_Rest(Parser);
+}
+
 void File_Mpeg4::Bitrate_Read()
 {
     const auto Average = Buffer_Read_Int32BE();

@@ -12,6 +12,7 @@ constexpr auto Audio = Stream_Kind::Audio;
 constexpr auto Any = Stream_Kind::None;
 
 constexpr uint8_t Object_Type_Mpeg4_Audio = 0x40;
+constexpr uint8_t Laced_Packets = 2; ///< some writers pack the headers of Vorbis as Matroska does: a count comes first
 
 /// What an objectTypeIndication stands for.
 struct Object_Type_Row
@@ -219,6 +220,8 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
         Audio_Config_Parser_Make();
     else if (!Object_Type && !Es_Parser && Kind_Target == Video)
         Es_Parser_Make(u"Mpeg4v");
+    else if ((Object_Type == 0xDD || Object_Type == 0xDE) && Buffer_Peek_Int8() == Laced_Packets)
+        Es_Parser_Make(u"Ogg_Laced");
     if (!Es_Parser)
         return;
 

@@ -108,6 +108,10 @@ void File_Mpeg4::Video_Parser_Set(const Text_String& Code)
         Track_Parser_Set(std::make_unique<File_DvDif>());
     else if (Format == u"MPEG Video")
         Track_Parser_Set(Parser_Make(u"Mpegv"));
+    else if (Format == u"Dirac")
+        Track_Parser_Set(Parser_Make(u"Dirac"));
+    else if (Format == u"M-JPEG")
+        Track_Parser_Set(Parser_Make(u"Mjpeg"));
     else if (Format == u"VC-1")
     {
         if (auto* const Parser = Track_Parser_Set(Parser_Make(u"Vc1")))

@@ -33,7 +33,8 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
         {"-ac 6 -c:a eac3", "eac3", {"avi", "wav", "mov", "mp4"}},
         // Fewer frames than a file of their own needs to be sure.
         {"-ac 2 -c:a libmp3lame -t 0.5", "mp3", {"avi", "wav", "mov", "mp4"}},
-        {"-ac 2 -c:a mp2 -t 0.5", "mp2", {"avi", "wav"}},
+        {"-ac 2 -c:a mp2 -t 0.5", "mp2", {"avi", "wav", "mov"}},
+        {"-ac 2 -c:a libvorbis", "oga", {"avi", "mp4"}},
         {"-ac 6 -c:a dca -strict -2 -b:a 768k", "dts", {"avi", "wav", "mov", "mp4"}},
     };
     for (const auto& [Encoder, Extension, Containers] : Cases)

@@ -225,9 +225,11 @@ TEST(File_Mpeg4, Descriptions)
                 "Audio 0 Format=AAC"}},
         {Picture + "-t 1 -c:v mjpeg -c:a pcm_s16le -metadata title=Clip -metadata:s:a:0 language=fra", "mov",
             {"General 0 CodecID=qt  ", "General 0 Title=Clip", "Video 0 CodecID=jpeg", "Video 0 Format=M-JPEG",
-                "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM", "Audio 0 Channel(s)=1",
-                "Audio 0 Resolution=16", "Audio 0 SamplingRate=44100", "Audio 0 BitRate=705600",
+                "Video 0 Resolution=8", "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM",
+                "Audio 0 Channel(s)=1", "Audio 0 Resolution=16", "Audio 0 SamplingRate=44100", "Audio 0 BitRate=705600",
                 "Audio 0 BitRate_Mode=CBR", "Audio 0 Format_Settings_Endianness=Little"}},
+        {Picture + "-t 1 -c:v vc2 -pix_fmt yuv422p -c:a flac -sample_fmt s32 -strict -2", "mp4",
+            {"Video 0 Format=Dirac", "Video 0 Colorimetry=4:2:2", "Audio 0 Format=FLAC", "Audio 0 Resolution=24"}},
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
     };
