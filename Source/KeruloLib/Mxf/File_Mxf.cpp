@@ -61,6 +61,17 @@ File_Mxf::File_Mxf()
 File_Mxf::~File_Mxf() = default;
 
 /// A file begins with a partition; some bytes of something else may stand before it.
+/// Lists of signatures hold the key too; a partition tells its version, 1, behind its length.
+bool File_Mxf::Partition_Version_Check(size_t Begin) const
+{
+    const size_t Length = Begin + Key_Size;
+    if (Length >= Buffer_Length)
+        return false;
+    const size_t Length_Size = Buffer_Data[Length] < 0x80 ? 0 : Buffer_Data[Length] & 0x7F;
+    const size_t Version = Length + 1 + Length_Size;
+    return Length_Size <= 8 && Version + 2 <= Buffer_Length && Integer_BE<2>(Buffer_Data + Version) == 1;
+}
+
 bool File_Mxf::File_Header_Probe()
 {
     const std::string_view Bytes(
@@ -69,7 +80,7 @@ bool File_Mxf::File_Header_Probe()
         if (Bytes.size() - Begin >= Key_Size &&
             Element_Code_Of(0x020501, Integer_BE<8>(Buffer_Data + Begin + 8)) == Element_Partition)
         {
-            if (Begin && Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+            if (Begin && (Holder_Signature_Check({Buffer_Data, Buffer_Length}) || !Partition_Version_Check(Begin)))
                 break;
             Parse_Accept();
             Stream_Field_Set(General_Format, u"MXF");

@@ -24,6 +24,8 @@ protected:
     void Streams_Conclude() override;
 
 private:
+    bool Partition_Version_Check(size_t Begin) const;
+
     /// The stream of a track. Its number is the end of the keys of its elements.
     struct Essence
     {

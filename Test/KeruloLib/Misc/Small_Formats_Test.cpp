@@ -216,5 +216,6 @@ TEST(Small_Formats, Are_Not_Taken_For_What_They_Hold)
 {
     EXPECT_EQ(Feed_Every_Way<Searching_Parser>(Tar(512)), "");
     EXPECT_EQ(Feed_Every_Way<Searching_Parser>("PK\3\4"s + std::string(600, 'x')), "");
+    EXPECT_EQ(Feed_Every_Way<Searching_Parser>("!<arch>\n"s + std::string(600, 'x')), "");
     EXPECT_NE(Feed_Every_Way<Searching_Parser>("PK\3"s + std::string(600, 'x')), "");
 }
