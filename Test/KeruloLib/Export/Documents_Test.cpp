@@ -1,7 +1,5 @@
 #include "Fake_Analysis.h"
 
-#include <regex>
-
 namespace
 {
 using Streams = std::vector<Fake_Analysis::Stream>;
@@ -20,8 +18,16 @@ protected:
         auto Text = Report_Build(Analysis).Utf8_Encode();
         EXPECT_EQ(std::ranges::count(Text, '\n'), std::ranges::count(Text, '\r'));
         std::erase(Text, '\r');
-        return std::regex_replace(
-            Text, std::regex("[0-9]{4}-[0-9]{2}-[0-9]{2}T[0-9]{2}:[0-9]{2}:[0-9]{2}(\\+00:00|Z by)"), "NOW$1");
+        constexpr size_t Size = 19; // "2026-01-02T03:04:05"
+        std::string Result = Text;
+        for (const std::string End : {"+00:00", "Z by"})
+            for (size_t At = Result.find(End); At != Result.npos; At = Result.find(End, At + 1))
+                if (At >= Size && Result[At - 9] == 'T' && Result[At - 3] == ':')
+                {
+                    Result.replace(At - Size, Size, "NOW");
+                    At -= Size - 3;
+                }
+        return Result;
     }
 
     struct Case
