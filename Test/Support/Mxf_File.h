@@ -35,7 +35,7 @@ inline std::string Mxf_Set_Make(uint8_t Type, uint64_t Uid, const std::string& I
 inline std::string Mxf_Partition(uint8_t Kind, uint64_t Footer = 0)
 {
     const std::string Key = {2, 5, 1, 1, 0x0D, 1, 2, 1, 1, static_cast<char>(Kind), 4, 0};
-    return Mxf_Element(Key, std::string(24, '\0') + Bytes_BE(Footer, 8) + std::string(56, '\0'));
+    return Mxf_Element(Key, Bytes_BE(1, 2) + std::string(22, '\0') + Bytes_BE(Footer, 8) + std::string(56, '\0'));
 }
 
 inline std::string Mxf_Fill(size_t Size)

@@ -60,7 +60,6 @@ File_Mxf::File_Mxf()
 
 File_Mxf::~File_Mxf() = default;
 
-/// A file begins with a partition; some bytes of something else may stand before it.
 /// Lists of signatures hold the key too; a partition tells its version, 1, behind its length.
 bool File_Mxf::Partition_Version_Check(size_t Begin) const
 {
@@ -72,6 +71,7 @@ bool File_Mxf::Partition_Version_Check(size_t Begin) const
     return Length_Size <= 8 && Version + 2 <= Buffer_Length && Integer_BE<2>(Buffer_Data + Version) == 1;
 }
 
+/// A file begins with a partition; some bytes of something else may stand before it.
 bool File_Mxf::File_Header_Probe()
 {
     const std::string_view Bytes(
