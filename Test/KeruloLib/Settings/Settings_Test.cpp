@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <limits>
 #include <thread>
 
@@ -232,7 +233,7 @@ TEST(Analysis_Settings, Events_Reach_The_Callback)
 {
     struct Received
     {
-        uint64_t Bytes = 0;
+        std::atomic<uint64_t> Bytes = 0; // the optimiser can't follow an address that is passed on as digits
         static void Take(const void*, uint64_t Size, uint64_t Handler)
         {
             reinterpret_cast<Received*>(Handler)->Bytes += Size;
@@ -251,7 +252,7 @@ TEST(Analysis_Settings, Events_Reach_The_Callback)
     File.Event_Send(&Event, sizeof(Event));
     File.Callback_Set(u"");
     File.Event_Send(&Event, sizeof(Event));
-    EXPECT_EQ(Host.Bytes, 2 * sizeof(Event));
+    EXPECT_EQ(Host.Bytes.load(), 2 * sizeof(Event));
 }
 
 TEST(Analysis_Settings, Payloads_Go_To_Files_Without_A_Callback)
