@@ -11,6 +11,13 @@
 
 #include <unistd.h>
 
+inline std::string File_Read(const std::filesystem::path& Path)
+{
+    std::ostringstream Content;
+    Content << std::ifstream(Path, std::ios::binary).rdbuf();
+    return Content.str();
+}
+
 /// A media file made by ffmpeg from its arguments (all but the output's name). It is made once and shared by every
 /// test that asks for the same, so tests only read it:
 ///
@@ -38,9 +45,7 @@ inline std::filesystem::path Media_Make(const std::string& Arguments, const std:
 /// The bytes of such a file.
 inline std::string Media_Read(const std::string& Arguments, const std::string& Extension)
 {
-    std::ostringstream Content;
-    Content << std::ifstream(Media_Make(Arguments, Extension), std::ios::binary).rdbuf();
-    return Content.str();
+    return File_Read(Media_Make(Arguments, Extension));
 }
 
 /// One second of PAL DV.

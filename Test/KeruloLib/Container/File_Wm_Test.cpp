@@ -209,11 +209,6 @@ TEST(File_Wm, Reads_Tags)
 /// Frames of DV are spread over many packets.
 TEST(File_Wm, Analyses_Dv)
 {
-    const auto File_Read = [](const std::filesystem::path& Path) {
-        std::ostringstream Content;
-        Content << std::ifstream(Path, std::ios::binary).rdbuf();
-        return Content.str();
-    };
     const auto Dv = Media_Dv_Make();
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
     const auto Asf = File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "asf"));

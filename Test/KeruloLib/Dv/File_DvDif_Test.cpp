@@ -161,13 +161,6 @@ Frame count with DV timecode incoherency: 1 frames
 Frame count with DIF incoherency: 1 frames 
 Frame count with Arbitrary bit inconsistency: 1 frames 
 Frame count with non-consecutive DV timecode: 1 frames )";
-
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
 }
 
 TEST(File_DvDif, Undamaged_Streams_Show_No_Fault)

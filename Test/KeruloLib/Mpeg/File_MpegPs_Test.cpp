@@ -9,13 +9,6 @@ namespace
 {
 using namespace std::string_literals;
 
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 std::string Pack(uint32_t Mux_Rate = 20000)
 {
     return "\0\0\1\xBA"s + Bits_BE({{1, 2}, {0, 3}, {1, 1}, {0, 15}, {1, 1}, {0, 15}, {1, 1}, {0, 9}, {1, 1},

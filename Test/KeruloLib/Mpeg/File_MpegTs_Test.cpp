@@ -12,13 +12,6 @@ using namespace std::string_literals;
 
 constexpr size_t Packet_Size = 188;
 
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 /// Two seconds of MPEG-2 video and MPEG audio, in a service with a name.
 std::string Recording()
 {

@@ -47,11 +47,6 @@ TEST(File_Mxf_Dv, Every_Frame_Once)
 TEST(File_Mxf_Dv, Written_By_Ffmpeg)
 {
     const auto Dv = Media_Dv_Make();
-    const auto File_Read = [](const std::filesystem::path& Path) {
-        std::ostringstream Content;
-        Content << std::ifstream(Path, std::ios::binary).rdbuf();
-        return Content.str();
-    };
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
     for (const std::string Options : {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom"})
     {

@@ -14,13 +14,6 @@ namespace
 using Layout = Mov_File::Layout;
 constexpr Layout Layouts[] = {Layout::Header_Last, Layout::Header_First, Layout::Fragments};
 
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 /// The numbers of the frames whose line holds a text.
 std::vector<size_t> Frames_With(const std::string& Events, std::string_view Text)
 {

@@ -47,11 +47,6 @@ TEST_P(File_Riff_Dv, Every_Frame_Once)
 TEST(File_Riff_Dv_Described, Written_By_Ffmpeg)
 {
     const auto Dv = Media_Dv_Make();
-    const auto File_Read = [](const std::filesystem::path& Path) {
-        std::ostringstream Content;
-        Content << std::ifstream(Path, std::ios::binary).rdbuf();
-        return Content.str();
-    };
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
     const Dv_Analysis<File_Riff> Avi(File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "avi")));
     EXPECT_EQ(std::ranges::count(Avi.Events, '\n'), 25);

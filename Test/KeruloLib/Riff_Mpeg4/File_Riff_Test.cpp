@@ -11,13 +11,6 @@ using namespace std::string_literals;
 
 namespace
 {
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 std::string Wave_Make(const std::string& Chunks_Before, const std::string& Data, const std::string& Chunks_After = {})
 {
     // 8000 Hz, mono, 8 bits

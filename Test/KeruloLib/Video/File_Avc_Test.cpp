@@ -12,13 +12,6 @@ namespace
 {
 using namespace std::string_literals;
 
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 /// An Exp-Golomb code.
 std::pair<uint64_t, size_t> Golomb(uint64_t Value)
 {

@@ -13,13 +13,6 @@ namespace
 {
 using namespace std::string_literals;
 
-std::string File_Read(const std::filesystem::path& Path)
-{
-    std::ostringstream Content;
-    Content << std::ifstream(Path, std::ios::binary).rdbuf();
-    return Content.str();
-}
-
 /// Bits put one after the other, and zeros up to a whole byte.
 class Bit_Writer
 {
