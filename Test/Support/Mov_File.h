@@ -134,6 +134,7 @@ public:
 
     std::vector<std::string> Frames;
     Runs Durations;
+    std::vector<uint32_t> Fragment_Times; ///< of each fragment's first sample
     std::string Codec = "dvcp";
     std::string Vendor = "adsp";
     std::string Entry_Atoms;
@@ -162,10 +163,14 @@ private:
                 Entries += Bytes_BE(Frame_Durations[Frame], 4) + Bytes_BE(Frames[Frame].size(), 4);
                 Data += Frames[Frame];
             }
+            const std::string Time =
+                Fragment_Times.empty()
+                    ? ""
+                    : Mov_Full_Atom("tfdt", Bytes_BE(Fragment_Times.at(First / Frames_Per_Chunk), 4));
             const auto Fragment = [&](size_t Offset) {
                 return Mov_Atom(
                     "moof", Mov_Atom("traf",
-                                Mov_Full_Atom("tfhd", Bytes_BE(1, 4), 0x020000) +
+                                Mov_Full_Atom("tfhd", Bytes_BE(1, 4), 0x020000) + Time +
                                     Mov_Full_Atom("trun", Bytes_BE(Count, 4) + Bytes_BE(Offset, 4) + Entries, 0x301)));
             };
             Result += Fragment(Fragment(0).size() + 8) + Mov_Atom("mdat", Data);

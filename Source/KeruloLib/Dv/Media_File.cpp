@@ -7,14 +7,18 @@
 
 #include <optional>
 
+Text_String Media_File_Path(const File__Analyze& Parser, const Text_String& Name)
+{
+    auto Path = Path_Directory_Extract(Parser.Input_Name);
+    if (!Path.empty())
+        Path += Platform::Path_Separator;
+    return Path += Name;
+}
+
 Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
     Stream_Kind Kind, size_t Pos, bool May_Be_Dv)
 {
     constexpr auto Replace = Field_Write::Replace;
-    auto Path = Path_Directory_Extract(Parser.Input_Name);
-    if (!Path.empty())
-        Path += Platform::Path_Separator;
-    Path += Name;
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
     const auto Other = Nested_Analysis::Create();
     std::optional<Nested_Frames> Frames;
@@ -23,7 +27,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     else
         Other->Setting_Apply(u"File_StopAfterFilled", u"1");
     Other->Setting_Apply(u"File_KeepInfo", u"1");
-    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Path);
+    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name));
     const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
     const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
     if (Is_Found)

@@ -113,7 +113,11 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"meta", &File_Mpeg4::Item_Header_Start},
         {"moof", &File_Mpeg4::Fragment_Start,
             {{"traf", &File_Mpeg4::Fragment_Track_Start,
-                {{"tfhd", &File_Mpeg4::Fragment_Track_Read}, {"trun", &File_Mpeg4::Fragment_Run_Read}}}}},
+                {
+                    {"tfdt", &File_Mpeg4::Fragment_Time_Read},
+                    {"tfhd", &File_Mpeg4::Fragment_Track_Read},
+                    {"trun", &File_Mpeg4::Fragment_Run_Read},
+                }}}},
         {"moov", &File_Mpeg4::Movie_Start,
             {
                 {"cmov", nullptr,

@@ -142,6 +142,7 @@ private:
     void Fragment_Start();
     void Fragment_Track_Start() { Fragment_Track = nullptr; }
     void Fragment_Track_Read();
+    void Fragment_Time_Read();
     void Fragment_Run_Read();
     void Fragments_Describe();
     void Headers_Count(uint64_t Code, uint64_t Length);
@@ -239,6 +240,7 @@ private:
 
     void Data_Reference_Alias_Read();
     Text_String Alias_Name_Make(const Text_String& Folder, const Text_String& Name) const;
+    void TimeCode_File_Read(const Track_Record& Track);
     void Track_File_Merge(const Track_Record& Track);
 
     // ---- Finish (File_Mpeg4_Finish.cpp)

@@ -1,6 +1,8 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Dv/Media_File.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4_TimeCode.h"
+#include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -63,6 +65,19 @@ Text_String File_Mpeg4::Alias_Name_Make(const Text_String& Folder, const Text_St
     if (!Is_Beside)
         return Folder + Platform::Path_Separator + Name;
     return Name == Movie_Name ? Text_String() : Name;
+}
+
+/// A timecode track in another file has its one sample there.
+void File_Mpeg4::TimeCode_File_Read(const Track_Record& Track)
+{
+    auto* Parser = dynamic_cast<File_Mpeg4_TimeCode*>(Track.Parser.get());
+    if (!Parser || Track.File_Name.empty() || !Track.File_Is_Reachable || Track.Samples.Chunk_Offsets.empty())
+        return;
+    Disk_File File(Media_File_Path(*this, Track.File_Name));
+    std::array<uint8_t, 4> Sample;
+    if (File.Position_Move(Track.Samples.Chunk_Offsets.front()) &&
+        File.Bytes_Read(Sample.data(), Sample.size()) == Sample.size())
+        Subparser_Feed_Buffer(Parser, Sample.data(), Sample.size());
 }
 
 /// Describes a track by the file that holds its media.

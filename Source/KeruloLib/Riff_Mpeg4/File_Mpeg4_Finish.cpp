@@ -15,6 +15,7 @@ void File_Mpeg4::Streams_Conclude()
         return; // the tracks go on in the parser of the file
     for (const auto& [Id, Track] : Tracks)
     {
+        TimeCode_File_Read(Track);
         if (Track.Parser)
             Track_Merge(Track);
         if (!Track.File_Name.empty())

@@ -56,6 +56,14 @@ std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& D
     return Ranges;
 }
 
+/// A sample that lasts longer than the track has samples is damage: its frames are missed, not reported one by one.
+void Durations_Doubt(std::vector<Stts_Range>& Ranges, uint64_t Samples)
+{
+    for (auto& Range : Ranges)
+        if (Range.Frames > Samples)
+            Range.Frames = 1;
+}
+
 /// The samples without data: frames that the capture dropped.
 std::vector<Stts_Range> Samples_Empty(const Mpeg4_Sample_Table::Value_Runs& Sizes)
 {
@@ -119,8 +127,10 @@ void File_Mpeg4::Samples_Map()
         return;
     for (auto& [Id, Track] : Tracks)
     {
+        if (!Track.File_Name.empty())
+            continue;
         auto Table = std::exchange(Track.Samples, {});
-        if (!Track.Parser || !Track.File_Name.empty())
+        if (!Track.Parser)
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
         if (Dv)
@@ -128,6 +138,7 @@ void File_Mpeg4::Samples_Map()
             Dv->Samples_Empty = Samples_Empty(Table.Sizes);
             Dv->Stts_Ranges = Duration_Changes(std::exchange(Table.Durations, {}));
             Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
+            Durations_Doubt(Dv->Stts_Ranges, Mpeg4_Sample_Table::Range_Of(Table.Sizes).Count);
         }
         Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
     }
@@ -214,6 +225,16 @@ void File_Mpeg4::Fragment_Track_Read()
     Fragment_Track = Span_Is_Healthy() && Track != Tracks.end() ? &Track->second : nullptr;
     Fragment_Base = Fragment_Data_End = Base;
     Fragment_Defaults = Defaults;
+}
+
+/// When the first sample of the fragment is due.
+void File_Mpeg4::Fragment_Time_Read()
+{
+    const bool Is_Long = Buffer_Read_Int8();
+    Buffer_Skip_Bytes(3); // flags
+    const uint64_t Time = Is_Long ? Buffer_Read_Int64BE() : Buffer_Read_Int32BE();
+    if (Span_Is_Healthy() && Fragment_Track)
+        Fragment_Track->Samples.Duration_Check(Time);
 }
 
 void File_Mpeg4::Fragment_Run_Read()

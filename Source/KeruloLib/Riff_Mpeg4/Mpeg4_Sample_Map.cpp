@@ -1,6 +1,7 @@
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace
@@ -22,6 +23,26 @@ Mpeg4_Sample_Table::Value_Range Mpeg4_Sample_Table::Range_Of(const Value_Runs& R
         Range.Largest = std::max(Range.Largest, Value);
     }
     return Range;
+}
+
+void Mpeg4_Sample_Table::Duration_Check(uint64_t Time)
+{
+    const auto Begin = std::exchange(Time_Checked, Time);
+    if (Durations.empty())
+        return;
+    uint64_t Length = 0;
+    for (size_t Run = Run_Checked; Run < Durations.size(); Run++)
+        Length += uint64_t{Durations[Run].Count} * Durations[Run].Value;
+    Length -= uint64_t{Samples_Checked} * Durations[Run_Checked].Value;
+
+    const auto Expected = Time - std::min(Time, Begin);
+    const auto Unchecked = Durations.begin() + static_cast<ptrdiff_t>(Run_Checked + (Samples_Checked ? 1 : 0));
+    const auto Longest = std::max_element(Unchecked, Durations.end(),
+        [](const Value_Run& Left, const Value_Run& Right) { return Left.Value < Right.Value; });
+    if (Length > Expected && Longest != Durations.end() && Longest->Count == 1 && Longest->Value > Length - Expected)
+        Longest->Value -= static_cast<uint32_t>(Length - Expected);
+    Run_Checked = Durations.size() - 1;
+    Samples_Checked = Durations.back().Count;
 }
 
 /// Passes over samples of the chunk; false when none of them is to be read.

@@ -43,10 +43,20 @@ struct Mpeg4_Sample_Table
     }
     static Value_Range Range_Of(const Value_Runs& Runs);
 
+    /// Takes the time at which the samples that follow begin, and mends with it the duration of one that would last
+    /// longer.
+    void Duration_Check(uint64_t Time);
+
     std::vector<uint64_t> Chunk_Offsets;
     std::vector<Chunk_Run> Chunk_Runs;
     Value_Runs Sizes;
     Value_Runs Durations; ///< in the time scale of the media
+
+private:
+    // Up to where the durations were checked: the run, its samples, and the time.
+    size_t Run_Checked = 0;
+    uint32_t Samples_Checked = 0;
+    uint64_t Time_Checked = 0;
 };
 
 /// The samples of several tracks in the order in which they are read: that of the file, but never another one than the

@@ -200,3 +200,30 @@ TEST(Dropped_Frames, Have_Their_Own_Rows)
         EXPECT_NE(Found.Fields.find("Video 0 FrameCount_Speed=10\n"), std::string::npos) << Found.Fields;
     }
 }
+
+/// A damaged duration is no tape full of dropped frames.
+TEST(Dropped_Frames, Not_By_A_Damaged_Duration)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, 9, [&](size_t, Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    Mov_File Movie(Frames);
+    Movie.Durations = {{4, 1000}, {1, 1000 + (1 << 24)}, {4, 1000}};
+    for (const auto Order : {Mov_File::Layout::Header_First, Mov_File::Layout::Fragments})
+    {
+        const Dv_Analysis<File_Mpeg4> Found(Movie.Bytes(Order));
+        EXPECT_EQ(Faults(Found.Events), "4 stts flucuation\n");
+        EXPECT_NE(Found.Fields.find("Video 0 FrameCount=16786\n"), std::string::npos) << Found.Fields; // a warning
+    }
+
+    // Where the next fragment tells when it begins, the duration is known all the same.
+    Movie.Fragment_Times = {0, 3000, 6000};
+    const Dv_Analysis<File_Mpeg4> Mended(Movie.Bytes(Mov_File::Layout::Fragments));
+    EXPECT_EQ(Faults(Mended.Events), "");
+    EXPECT_NE(Mended.Fields.find("Video 0 FrameCount=9\n"), std::string::npos) << Mended.Fields;
+
+    // Frames that were dropped are told with and without these times.
+    Movie.Durations = {{4, 1000}, {1, 3000}, {4, 1000}};
+    Movie.Fragment_Times = {70000, 73000, 78000};
+    const Dv_Analysis<File_Mpeg4> Dropped(Movie.Bytes(Mov_File::Layout::Fragments));
+    EXPECT_EQ(Faults(Dropped.Events), "4 stts flucuation\n5 1800 NULL DIFs\n6 1800 NULL DIFs\n");
+}

@@ -434,12 +434,13 @@ TEST(File_Mpeg4, Media_In_Other_Files)
     }
 }
 
-/// It describes neither the picture, which is here, nor adds the sound of that file.
+/// It gives the start, but neither describes the picture, which is here, nor adds the sound of that file.
 TEST(File_Mpeg4, Timecode_In_Another_File)
 {
     const auto Frames = Dv_Frames_Spoiled(6);
     const Temporary_Folder Folder;
-    Folder.File_Make("tape.dv", Dv_Frames_Join(Frames));
+    const auto Tape = Dv_Frames_Join(Frames);
+    Folder.File_Make("tape.dv", Tape + Bytes_BE(90000, 4)); // frames: an hour
     Mov_File Movie(Frames);
     const auto Described = [&] {
         Kerulo_Internal Analysis;
@@ -449,7 +450,7 @@ TEST(File_Mpeg4, Timecode_In_Another_File)
             Result += std::to_string(Analysis.Field_Count(Kind)) + " ";
         for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Menu})
             Result += Analysis.Field_By_Name(Kind, 0, u"Source").Utf8_Encode() + ";";
-        return Result;
+        return Result + Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Delay").Utf8_Encode();
     };
     const auto Alone = Described();
     // The video refers to track 2 for its timecode.
@@ -463,7 +464,8 @@ TEST(File_Mpeg4, Timecode_In_Another_File)
                             Mov_Atom("stbl",
                                 Mov_Full_Atom("stsd",
                                     Bytes_BE(1, 4) + Mov_Atom("tmcd", std::string(16, '\0') + Bytes_BE(25, 4) +
-                                                                          Bytes_BE(1, 4) + Bytes_BE(0x1900, 2)))))));
-    EXPECT_EQ(Alone, "1 1 ;;");
-    EXPECT_EQ(Described(), "1 1 ;tape.dv;");
+                                                                          Bytes_BE(1, 4) + Bytes_BE(0x1900, 2))) +
+                                    Mov_Full_Atom("stco", Bytes_BE(1, 4) + Bytes_BE(Tape.size(), 4))))));
+    EXPECT_EQ(Alone, "1 1 ;;36000000");
+    EXPECT_EQ(Described(), "1 1 ;tape.dv;3600000");
 }
