@@ -24,7 +24,7 @@ GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
     , Text_View_Core(Core)
 {
     setReadOnly(true);
-    setLineWrapMode(NoWrap);
+    setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere); // encoder settings and comments can be long
 }
 
 bool GUI_Main_Kerulo::event(QEvent* Event)

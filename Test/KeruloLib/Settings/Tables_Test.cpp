@@ -28,7 +28,7 @@ TEST(Tables, Row_Counts)
     } Cases[] = {
         {Tables::Formats, 116},
         {Tables::Codecs, 1072},
-        {Tables::English_Terms, 949},
+        {Tables::English_Terms, 964},
         {Tables::Summary_Templates, 5},
         {Tables::Fields_General, General_Field_Count},
         {Tables::Fields_Video, Video_Field_Count},
