@@ -30,8 +30,8 @@ struct Riff_Stream_Record
     uint64_t Packet_Size = 0;
     uint64_t Index_Count = 0;
     uint64_t Index_Size = 0;
-    uint64_t Index_First = UINT64_MAX; ///< lowest offset, and another one further on, to see how streams interleave
-    uint64_t Index_Later = UINT64_MAX;
+    uint64_t Index_First = UINT64_MAX; ///< offsets of the first and the last one, to see how streams interleave
+    uint64_t Index_Last = 0;
     uint64_t Super_Index_Length = 0; ///< of all that the standard indexes list, as the super index says
     uint64_t Preload_Size = 0;       ///< bytes that stand before the first chunk of stream 0
 };

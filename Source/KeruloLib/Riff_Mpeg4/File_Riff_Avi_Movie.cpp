@@ -251,10 +251,8 @@ void File_Riff::Idx1_Read()
     Entries_Walk([](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
         Stream.Index_Count++;
         Stream.Index_Size += Size;
-        if (Offset < Stream.Index_First)
-            Stream.Index_Later = std::exchange(Stream.Index_First, Offset);
-        else
-            Stream.Index_Later = std::min(Stream.Index_Later, Offset);
+        Stream.Index_First = std::min(Stream.Index_First, Offset);
+        Stream.Index_Last = std::max(Stream.Index_Last, Offset);
     });
     if (const auto* const Stream_First = Stream_Numbered(0))
         Entries_Walk([&](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
@@ -295,10 +293,8 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
         const uint32_t Size = Buffer_Read_Int32LE() & 0x7FFFFFFF; // without the mark of a key frame
         Stream->Index_Count++;
         Stream->Index_Size += Size;
-        if (!Entry)
-            Stream->Index_First = std::min(Stream->Index_First, Offset);
-        if (Entry == Entries / 10 && Stream->Index_Later == Unknown)
-            Stream->Index_Later = Offset;
+        Stream->Index_First = std::min(Stream->Index_First, Offset);
+        Stream->Index_Last = std::max(Stream->Index_Last, Offset);
         if (Stream_First && Stream_First->Index_First != Unknown && Offset < Stream_First->Index_First)
             Stream->Preload_Size += Size;
     }

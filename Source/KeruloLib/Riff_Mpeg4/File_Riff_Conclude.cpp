@@ -49,10 +49,10 @@ void File_Riff::Streams_Conclude()
 
     const auto* const First = Stream_Numbered(0);
     const auto* const Second = Stream_Numbered(1);
-    if (First && Second && First->Index_Later != Unknown && Second->Index_Later != Unknown)
+    if (First && Second && First->Index_First < First->Index_Last && Second->Index_First < Second->Index_Last)
     {
         const auto Begins_Within = [](const auto& Inner, const auto& Outer) {
-            return Outer.Index_First < Inner.Index_First && Inner.Index_First < Outer.Index_Later;
+            return Outer.Index_First < Inner.Index_First && Inner.Index_First < Outer.Index_Last;
         };
         const bool Is_Interleaved = Begins_Within(*First, *Second) || Begins_Within(*Second, *First);
         Stream_Field_Set(General_Interleaved, Is_Interleaved ? u"Yes" : u"No");

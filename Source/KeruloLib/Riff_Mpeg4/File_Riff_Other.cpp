@@ -16,7 +16,7 @@ void File_Riff::Aiff_Form_Read()
 void File_Riff::Aiff_Comm_Read()
 {
     const auto Channels = Buffer_Read_Int16BE();
-    const auto Frames = Buffer_Read_Int32BE();
+    uint64_t Frames = Buffer_Read_Int32BE();
     const auto Resolution = Buffer_Read_Int16BE();
     double Sampling_Rate = Buffer_Read_F80BE();
     if (!Span_Is_Healthy())
@@ -34,12 +34,14 @@ void File_Riff::Aiff_Comm_Read()
         const auto Codec = Text_String::FourCC_Make(Buffer_Read_Int32BE());
         Codec_Id_Fill(Codec, Stream_Kind::Audio, 0, CodecID_Family::Mpeg4);
         Stream_Field_Set(0, Audio_Codec, Codec);
+        if (Codec == u"ima4")
+            Frames *= 64; // it counts packets
     }
     Stream_Field_Set(0, Audio_BitRate_Mode, u"CBR");
     Stream_Field_Set(0, Audio_Channel_s_, Channels);
     Stream_Field_Set(0, Audio_Resolution, Resolution);
     if (Sampling_Rate > 0)
-        Stream_Field_Set(0, Audio_Duration, Frames / Sampling_Rate * 1000);
+        Stream_Field_Set(0, Audio_Duration, static_cast<double>(Frames) / Sampling_Rate * 1000);
     Stream_Field_Set(0, Audio_SamplingRate, Text_String::Number_Make(Sampling_Rate, 0));
 }
 

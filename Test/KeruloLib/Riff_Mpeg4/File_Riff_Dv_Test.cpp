@@ -179,7 +179,7 @@ TEST(File_Riff_Dv_Described, Indexes_Count)
             EXPECT_EQ(Avi.Events, "");
             for (const char* Line : {"Video 0 FrameCount=11\n", "Video 0 StreamSize=1584000\n",
                      "Video 0 Standard=PAL\n", "Audio 0 Duration=440\n", "Audio 0 Interleave_VideoFrames=1.00\n",
-                     "Audio 0 Interleave_Preload=40\n"})
+                     "Audio 0 Interleave_Preload=40\n", "General 0 Interleaved=Yes\n"})
                 EXPECT_NE(Avi.Fields.find(Line), std::string::npos) << Line << Avi.Fields;
         }
     }

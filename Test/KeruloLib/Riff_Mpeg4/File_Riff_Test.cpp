@@ -50,6 +50,8 @@ TEST(File_Riff, Audio_Files)
     const auto Extensible = Feed_Every_Way<File_Riff>(File_Read(Media_Make(Tone + "-c:a pcm_s24le", "wav")));
     Lines_Expect(Extensible, {"Audio 0 Format=PCM", "Audio 0 CodecID=00000001-0000-0010-8000-00AA00389B71",
                                  "Audio 0 ChannelPositions=Front: L R", "Audio 0 Duration=2000"});
+    const auto Packets = Feed_Every_Way<File_Riff>(File_Read(Media_Make(Tone + "-c:a adpcm_ima_qt", "aiff")));
+    Lines_Expect(Packets, {"Audio 0 Format=ADPCM", "Audio 0 Duration=2000.000"});
 }
 
 /// The duration is that of the sound, whatever else is in the file; a recording that was interrupted has no sizes.
