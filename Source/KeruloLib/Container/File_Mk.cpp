@@ -123,6 +123,9 @@ void File_Mk::Span_Data_Read()
         Parse_Finish();
         return;
     }
+    // Nothing may be jumped over before the file is accepted.
+    if (Span_Level_Read() == 1 && Span_Code == Ebml && !Span_Whole_Or_Wait())
+        return;
     if (Span_Level_Read() == 2 && Entry_Open && Is_Accepted())
         Track_Complete(); // the last one
     Elements.Read(*this);

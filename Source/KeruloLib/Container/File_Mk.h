@@ -130,6 +130,7 @@ private:
 
     // The end (File_Mk_Streams.cpp)
     void Track_Conclude(Mk_Track& Track);
+    void Pcm_Bit_Rate_Set(size_t Pos);
     void Frame_Rate_Test(Mk_Track& Track);
     void Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate);
     void Chapters_Populate(const std::vector<Mk_Chapter_Atom>& Atoms);

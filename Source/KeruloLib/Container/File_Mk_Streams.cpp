@@ -62,9 +62,21 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Frame_Rate_Test(Track);
     }
     else if (Track.Kind == Stream_Kind::Audio)
+    {
         Audio_Resolution_Tidy(*this, Track.Pos);
+        Pcm_Bit_Rate_Set(Track.Pos);
+    }
     if (Track.Time_First && Time_Scale)
         Delay_Set(Track, Bit_Rate);
+}
+
+/// Matroska doesn't tell it, but it follows from the rest.
+void File_Mk::Pcm_Bit_Rate_Set(size_t Pos)
+{
+    const auto Number = [&](Field_Ref Field) { return Stream_Field_Get(Pos, Field).UInt32_Parse(); };
+    const auto Bit_Rate = uint64_t{Number(Audio_Channel_s_)} * Number(Audio_SamplingRate) * Number(Audio_Resolution);
+    if (Bit_Rate && Stream_Field_Get(Pos, Audio_Format) == u"PCM" && Stream_Field_Get(Pos, Audio_BitRate).empty())
+        Stream_Field_Set(Pos, Audio_BitRate, Bit_Rate);
 }
 
 void File_Mk::Frame_Rate_Test(Mk_Track& Track)

@@ -90,6 +90,12 @@ TEST(File_Mk, Gives_Frames_To_The_Codec_As_They_Were_Laced)
         Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=AC-3"});
 }
 
+TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)
+{
+    const auto Input = File_Read(Media_Make("-f lavfi -i sine=sample_rate=8000 -t 2 -c:a pcm_s16le", "mka"));
+    Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=PCM", "Audio 0 BitRate=128000"});
+}
+
 TEST(File_Mk, Takes_Nothing_Else)
 {
     EXPECT_EQ(Feed_Every_Way<File_Mk>("\0\0\0\0any other file"s), "");
