@@ -84,7 +84,11 @@ void File_Flv::Script_Value(const std::string& Key, size_t Depth)
         Script_Flag(Key, Buffer_Read_Int8());
         break;
     case String:
-        Script_Text(Key, Text_Read(Buffer_Read_Int16BE()));
+        if (auto Text = Text_Read(Buffer_Read_Int16BE()); !Text.empty())
+        {
+            Text.resize(std::min(Text.size(), Text.find_first_of(u"\r\n")));
+            Script_Text(Key, Text);
+        }
         break;
     case Object:
     case Typed_Object:
@@ -186,7 +190,6 @@ void File_Flv::Script_Flag(const std::string& Key, bool Value)
 
 void File_Flv::Script_Text(const std::string& Key, Text_String Text)
 {
-    Text.resize(std::min(Text.size(), Text.find_first_of(u"\r\n")));
     if (Text.empty() || Key == "sourcedata")
         return;
     std::u16string_view Name;
