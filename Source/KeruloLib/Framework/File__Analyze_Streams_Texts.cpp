@@ -319,8 +319,9 @@ void File__Analyze::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
 
 void File__Analyze::Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family)
 {
-    const auto Cell = [&](size_t Column) -> const Text_String& {
-        return Library_Settings::Get().CodecID_Table_Lookup(Kind, Family, Id, Column);
+    const auto Cell = [&](size_t Column) {
+        Text_String Value = Library_Settings::Get().CodecID_Table_Lookup(Kind, Family, Id, Column);
+        return Value.Right_Strip(u' '); // "fl32" is called "PCM "
     };
     const std::pair<Generic_Field, Text_String> Values[] = {
         {Generic_Field::CodecID, Id},

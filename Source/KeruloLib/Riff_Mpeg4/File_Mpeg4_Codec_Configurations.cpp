@@ -101,9 +101,9 @@ void File_Mpeg4::Bitrates_Set(uint32_t Average, uint32_t Maximum)
 {
     if (!Span_Is_Healthy())
         return;
-    if (Average)
+    if (Average && Field_Get(Generic_Field::BitRate).empty())
         Field_Set(Generic_Field::BitRate, Average);
-    if (Maximum)
+    if (Maximum && Field_Get(Generic_Field::BitRate_Maximum).empty())
         Field_Set(Generic_Field::BitRate_Maximum, Maximum);
 }
 
@@ -124,6 +124,9 @@ void File_Mpeg4::Clean_Aperture_Read()
     };
     Quotient_Set(Video_Width, Width, Width_Divisor);
     Quotient_Set(Video_Height, Height, Height_Divisor);
+    // The ratio of the display follows from that of the pixels.
+    if (const Text_String Pixel_Ratio = Stream_Field_Get(Pos_Current, Video_PixelAspectRatio); !Pixel_Ratio.empty())
+        Stream_Field_Set(Video_PixelAspectRatio, Pixel_Ratio, Replace);
 }
 
 void File_Mpeg4::Pixel_Aspect_Read()

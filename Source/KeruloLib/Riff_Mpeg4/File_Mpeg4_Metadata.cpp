@@ -106,7 +106,8 @@ bool File_Mpeg4::Meta_Binary_Read(uint32_t Type, uint32_t Code)
         if (!Span_Is_Healthy())
             return true;
         Stream_Field_Set(Is_Track ? General_Track_Position : General_Part_Position, Position, Replace);
-        Stream_Field_Set(Is_Track ? General_Track_Position_Total : General_Part_Position_Total, Total, Replace);
+        if (Total)
+            Stream_Field_Set(Is_Track ? General_Track_Position_Total : General_Part_Position_Total, Total, Replace);
         return true;
     }
     if (Code != Element_Code("gnre").Value)

@@ -259,7 +259,7 @@ void File_Mpeg4::Handler_Read()
         return;
 
     // Names of the software that wrote the track are no titles.
-    constexpr std::u16string_view Software[] = {u"Handler", u"vide", u"soun"};
+    constexpr std::u16string_view Software[] = {u"Handle", u"vide", u"soun", u"Core Media"};
     if (!Name.empty() &&
         std::ranges::none_of(Software, [&](std::u16string_view Part) { return Name.find(Part) != Text_None; }))
         Field_Set(u"Title", Name);

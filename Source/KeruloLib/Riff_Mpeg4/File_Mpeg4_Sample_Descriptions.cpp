@@ -163,7 +163,7 @@ void File_Mpeg4::Sample_Entry_Audio()
     const Text_String Format =
         Is_Wave ? Stream_Field_Get(Pos_Current, Audio_Format) : Table_Format(Stream_Kind::Audio, Code);
     const auto Hint = Is_Wave ? Text_String::Number_Make(static_cast<uint16_t>(Code_Value), 16) : Code;
-    if (Format == u"PCM")
+    if (Format == u"PCM" || Format == u"PCM ")
         File_Pcm::Stream_Describe(*this, Hint, Pos_Current);
     else if (Format == u"ADPCM")
         Adpcm_Describe(*this, Hint, Pos_Current);
@@ -176,7 +176,8 @@ void File_Mpeg4::Sample_Entry_Audio()
     else if (Format == u"DTS" || Code.starts_with(u"dts"))
         Frame_Parser_Set(std::make_unique<File_Dts>());
 
-    Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
+    if (Channels)
+        Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
     if (Resolution && Code != u"mp4a" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
         Stream_Field_Set(Audio_Resolution, Resolution);
     Audio_Resolution_Tidy(*this, Pos_Current);

@@ -221,6 +221,8 @@ TEST(File_Mpeg4, Descriptions)
                 "Video 0 Resolution=8", "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM",
                 "Audio 0 Channel(s)=1", "Audio 0 Resolution=16", "Audio 0 SamplingRate=44100", "Audio 0 BitRate=705600",
                 "Audio 0 BitRate_Mode=CBR", "Audio 0 Format_Settings_Endianness=Little"}},
+        {Picture + "-t 1 -c:v rawvideo -pix_fmt uyvy422 -c:a pcm_f32le", "mov",
+            {"Video 0 DisplayAspectRatio=1.333", "Audio 0 Format=PCM", "Audio 0 Resolution=32"}},
         {Picture + "-t 1 -c:v vc2 -pix_fmt yuv422p -c:a flac -sample_fmt s32 -strict -2", "mp4",
             {"Video 0 Format=Dirac", "Video 0 Colorimetry=4:2:2", "Audio 0 Format=FLAC", "Audio 0 Resolution=24"}},
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
