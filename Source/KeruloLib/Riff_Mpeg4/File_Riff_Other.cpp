@@ -40,7 +40,7 @@ void File_Riff::Aiff_Comm_Read()
     Stream_Field_Set(0, Audio_BitRate_Mode, u"CBR");
     Stream_Field_Set(0, Audio_Channel_s_, Channels);
     Stream_Field_Set(0, Audio_Resolution, Resolution);
-    if (Sampling_Rate > 0)
+    if (Sampling_Rate > 0 && Frames)
         Stream_Field_Set(0, Audio_Duration, static_cast<double>(Frames) / Sampling_Rate * 1000);
     Stream_Field_Set(0, Audio_SamplingRate, Text_String::Number_Make(Sampling_Rate, 0));
 }
@@ -63,8 +63,8 @@ void File_Riff::Aiff_Comt_Read()
 
 void File_Riff::Aiff_Ssnd_Read()
 {
-    if (Payload_End != Unknown)
-        Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
+    if (const auto Size = Payload_Left(); Size && Payload_End != Unknown)
+        Stream_Field_Set(0, Audio_StreamSize, Size);
 }
 
 void File_Riff::Aiff_Text_Read()
