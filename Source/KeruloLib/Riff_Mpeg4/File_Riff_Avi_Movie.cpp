@@ -163,6 +163,8 @@ void File_Riff::Movi_Navigate()
         return;
     const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());
+    if (List_End >= Input_Size && Next == Super_Index_Positions.end())
+        return; // no index follows, so the chunks themselves are counted
     Parse_Jump(Next != Super_Index_Positions.end() ? std::min(*Next, List_End) : List_End);
 }
 

@@ -200,11 +200,14 @@ void File_Riff::Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t 
     const auto Found = Stream_Field_Get_Named(Stream.Kind, Stream.Pos, u"FrameCount_Speed").UInt64_Parse();
     if (!Found)
         return;
+    // Who can't go back to the header leaves a number there that no recording has.
+    constexpr uint64_t Length_Maximum = 10000000;
+    const uint64_t Length = Stream.Length <= Length_Maximum ? Stream.Length : 0;
     // An index that was lost with its frames confirms nothing.
     if (Listed <= Found)
         Listed = 0;
-    std::array Promised = {Stream.Length, uint64_t{Avih_Total_Frames}, uint64_t{Dmlh_Total_Frames}, Listed,
-        Stream.Super_Index_Length, Found};
+    std::array Promised = {
+        Length, uint64_t{Avih_Total_Frames}, uint64_t{Dmlh_Total_Frames}, Listed, Stream.Super_Index_Length, Found};
     std::ranges::sort(Promised, std::greater());
     const auto Confirmed = std::ranges::adjacent_find(Promised);
     const auto Frames = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();

@@ -184,3 +184,15 @@ TEST(File_Riff_Dv_Described, Indexes_Count)
         }
     }
 }
+
+/// A file written to a pipe has no index, and keeps the number of frames that was put there for the time being.
+TEST(File_Riff_Dv_Described, Written_To_A_Pipe)
+{
+    auto Bytes = Avi_File(Dv_Frames_Spoiled(Frames_Count), {.Interrupted = true}).Bytes;
+    Bytes.replace(Bytes.find("vids") + 32, 4, Number_LE(0x40000000, 4));
+    for (const auto* const Analysis : {u"0", u"1"})
+    {
+        const Dv_Analysis<File_Riff> Avi(Bytes, {}, Analysis);
+        EXPECT_NE(Avi.Fields.find("Video 0 FrameCount=11\n"), std::string::npos) << Avi.Fields;
+    }
+}
