@@ -75,7 +75,7 @@ TEST(Dvb_Text, Is_Decoded_By_Its_Character_Table)
     const std::pair<std::string_view, std::u16string_view> Cases[] = {
         {""sv, u""}, {"Arte"sv, u"Arte"},
         {"\x10\x00\x02\xA3\xF3\x64\xBC"sv, u"\u0141\u00F3d\u017A"}, // Central European
-        {"\x03\xC5\xD1\xD4"sv, u"\u0395\u03A1\u03A4"},              // Greek
+        {"\x03\xC5\xD1\xD4\xAE"sv, u"\u0395\u03A1\u03A4\uFFFD"},    // Greek, and a byte that it leaves undefined
         {"\x05\x86\xC4\x87\x8A\x41"sv, u"\u00C4 A"},                // emphasised, and a line end
         {"\x11\x04\x1F\x00\x31"sv, u"\u041F1"}, {"\x15\xC4\x8D"sv, u"\u010D"}, {"\x10\x00"sv, u""},
         {"\x13Text"sv, u"Text"}, // a table that isn't known
