@@ -30,6 +30,9 @@ Text_String Value_Resolve(const Text_String& Value)
     auto Text = Text_String::Utf8_Make(Content.c_str());
     if (Text.empty())
         Text.Local_Assign(Content.c_str());
+    // Editors may end a line with LF alone; the rows of a table end with both.
+    Text.Occurrences_Replace(u"\r\n", u"\n", 0, Text_Option::All_Occurrences);
+    Text.Occurrences_Replace(u"\n", u"\r\n", 0, Text_Option::All_Occurrences);
     return Text;
 }
 

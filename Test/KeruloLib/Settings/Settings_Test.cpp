@@ -92,6 +92,8 @@ TEST_F(Settings, A_Value_Can_Name_A_File)
 
     Library.Setting_Apply(u"inform", u"Video;file://" + Folder.File_Make("template", "%Width%\r\n%Height%\n"));
     EXPECT_EQ(Utf8(Library.Inform_Template_Section(u"Video")), "%Width%\\r\\n%Height%\\r\\n");
+    Library.Setting_Apply(u"inform", u"file://" + Folder.File_Make("table", "General;%Format%\nVideo;%Width%\n"));
+    EXPECT_EQ(Utf8(Library.Inform_Template_Section(u"Video")), "%Width%");
 }
 
 TEST_F(Settings, Field_List)
