@@ -69,7 +69,11 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
 {
     const auto [Kind, Pos] = Place;
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
+    const auto Duration_Field = Generic_Field_Index(Kind, Generic_Field::Duration);
+    const auto Duration = Stream_Field_Get(Pos, Duration_Field);
     Subparser_Stream_Merge(Parser, Kind, 0, Pos);
+    if (!Duration.empty() && Library_Settings::Get().ParseSpeed_Read() < 1)
+        Stream_Field_Set(Pos, Duration_Field, Duration, Replace); // the parser saw the first samples only
     if (Kind == Stream_Kind::Audio)
         Audio_Resolution_Tidy(*this, Pos);
     if (Kind != Stream_Kind::Video)

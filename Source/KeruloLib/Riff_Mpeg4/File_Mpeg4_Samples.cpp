@@ -5,7 +5,7 @@ namespace
 /// With a parse speed below 1 the beginning of the tables is enough.
 size_t Entries_Limit()
 {
-    return Library_Settings::Get().ParseSpeed_Read() == 1 ? SIZE_MAX : 300;
+    return Library_Settings::Get().ParseSpeed_Read() >= 1 ? SIZE_MAX : 300;
 }
 
 /// Makes room for a table's entries and no more; false when the track has that table already.

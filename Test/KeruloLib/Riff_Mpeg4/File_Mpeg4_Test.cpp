@@ -227,6 +227,8 @@ TEST(File_Mpeg4, Descriptions)
             {"Video 0 Format=Dirac", "Video 0 Colorimetry=4:2:2", "Audio 0 Format=FLAC", "Audio 0 Resolution=24"}},
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
+        // Longer than what the parser of the track gets to see.
+        {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video", "mov", {"Video 0 Duration=14000"}},
     };
     for (const auto& [Arguments, Extension, Lines] : Cases)
     {
