@@ -94,7 +94,8 @@ void File__Analyze::Stream_Complete_Common(Stream_Kind Kind, size_t Pos)
         const auto Rate = Bit_Rate.UInt64_Parse();
         const auto Milliseconds = Duration.UInt64_Parse();
         // A variable rate may be no more than what the encoder aimed at.
-        const bool Is_Estimate = Kind == Stream_Kind::Audio && Stream_Field_Get(Pos, Audio_BitRate_Mode) == u"VBR";
+        const bool Is_Estimate =
+            Stream_Field_Get(Pos, Generic_Field_Index(Kind, Generic_Field::BitRate_Mode)) == u"VBR";
         if (Rate != 0 && Milliseconds != 0 && !(Is_Estimate && Size_Of(Rate, Milliseconds) > Input_Size))
             Stream_Field_Set(Pos, Size_Field, Size_Of(Rate, Milliseconds));
     }

@@ -133,7 +133,7 @@ constexpr std::pair<uint32_t, std::u16string_view> Disc_Rates[] = {{11024, u"11.
     {264600, u"264.6"}, {352800, u"352.8"}, {529200, u"529.2"}, {705600, u"705.6"}, {1411200, u"1411.2"}};
 
 /// A rate with its unit: "48.0 KHz".
-Text_String Rate_Text(uint32_t Rate, const Text_String& Measure)
+Text_String Rate_Text(uint64_t Rate, const Text_String& Measure)
 {
     const auto Scaled = [&Measure](const Text_String& Number, char16_t Scale) {
         auto Unit = Measure;
@@ -176,7 +176,7 @@ void File__Analyze::Size_Texts_Derive(size_t Pos, Field_Ref Field)
     size_t Scale = 0;
     for (; Scaled >= 1024; ++Scale)
         Scaled /= 1024;
-    constexpr std::u16string_view Units[] = {u" Byte", u" KiB", u" MiB", u" GiB", u" ?iB"};
+    constexpr std::u16string_view Units[] = {u" Byte", u" KiB", u" MiB", u" GiB", u" TiB"};
     const Text_String Unit = Units[std::min<size_t>(Scale, 4)];
     const auto Size_Text = [&](int Decimals) {
         return Library_Settings::Get().Number_With_Unit(Text_String::Number_Make(Scaled, Decimals), Unit, Scale != 0);
@@ -215,7 +215,7 @@ void File__Analyze::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
     Stream_Field_Erase(Pos, Field + 1);
     for (const auto& Item : Rates)
     {
-        const auto Rate = Item.UInt32_Parse();
+        const auto Rate = Item.UInt64_Parse();
         Stream_Field_Set(
             Pos, Field + 1, Rate ? Rate_Text(Rate, Measure) : Library_Settings::Get().Term_Translate(Item));
     }

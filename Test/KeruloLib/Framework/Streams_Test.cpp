@@ -95,6 +95,7 @@ TEST(Streams, Texts_Follow_Their_Value)
         {General_Duration, u"-1500", "-1s 500ms|-1s 500ms|-1s 500ms|-00:00:01.500|"},
         {General_FileSize, u"1000000", "977 KiB|977 KiB|977 KiB|977 KiB|976.6 KiB|"},
         {General_FileSize, u"13958643712", "13.0 GiB|13 GiB|13 GiB|13.0 GiB|13.00 GiB|"},
+        {General_FileSize, u"2199023255552", "2.00 TiB|2 TiB|2.0 TiB|2.00 TiB|2.000 TiB|"},
         {Video_StreamSize, u"500000", "488 KiB (50%)|488 KiB|488 KiB|488 KiB|488.3 KiB|488 KiB (50%)|"},
         {Video_StreamSize, u"2000000", "1.91 MiB|2 MiB|1.9 MiB|1.91 MiB|1.907 MiB||"},
         {Audio_SamplingRate, u"44100", "44.1 KHz|"},
@@ -103,6 +104,7 @@ TEST(Streams, Texts_Follow_Their_Value)
         {Audio_SamplingRate, u"8000", "8 000 Hz|"},
         {Audio_BitRate, u"128000", "128 Kbps|"},
         {Video_BitRate, u"25000000", "25.0 Mbps|"},
+        {Video_BitRate, u"8847360000", "8 847 Mbps|"},
         {Video_BitRate, u"Unknown", "Unknown|"},
         {Video_Width, u"1920", "1 920 pixels|"},
         {Audio_Channel_s_, u"2 / 1", "2 channels / 1 channel|"},
@@ -602,19 +604,21 @@ StreamSize_Proportion=0.05333
 )");
 }
 
-/// Silence takes much less than the rate that its encoder aims at.
+/// Silence, or a still picture, takes much less than the rate that its encoder aims at.
 TEST(Streams, A_Nominal_Rate_Makes_No_Stream_Larger_Than_Its_File)
 {
-    for (const auto& [File_Size, Stream_Size] : {std::pair(10'000, ""), std::pair(20'000, "16000")})
-    {
-        Parser Parser(File_Size);
-        Parser.Stream_Create(Stream_Kind::Audio);
-        Parser.Stream_Field_Set(Audio_BitRate_Mode, u"VBR");
-        Parser.Stream_Field_Set(Audio_BitRate, 128'000);
-        Parser.Stream_Field_Set(Audio_Duration, 1000);
-        Parser.Parse_Finish();
-        EXPECT_EQ(Parser.Text(0, Audio_StreamSize), Stream_Size);
-    }
+    for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio})
+        for (const auto& [File_Size, Stream_Size] : {std::pair(10'000, ""), std::pair(20'000, "16000")})
+        {
+            const auto Field = [Kind](Generic_Field Which) { return File__Analyze::Generic_Field_Index(Kind, Which); };
+            Parser Parser(File_Size);
+            Parser.Stream_Create(Kind);
+            Parser.Stream_Field_Set(Field(Generic_Field::BitRate_Mode), u"VBR");
+            Parser.Stream_Field_Set(Field(Generic_Field::BitRate), 128'000);
+            Parser.Stream_Field_Set(Field(Generic_Field::Duration), 1000);
+            Parser.Parse_Finish();
+            EXPECT_EQ(Parser.Text(0, Field(Generic_Field::StreamSize)), Stream_Size);
+        }
 }
 
 TEST(Streams, Genres_Are_Named_By_Number)
