@@ -182,9 +182,9 @@ void File__Analyze::Size_Texts_Derive(size_t Pos, Field_Ref Field)
         return Library_Settings::Get().Number_With_Unit(Text_String::Number_Make(Scaled, Decimals), Unit, Scale != 0);
     };
 
-    // From one to four digits, as far as the scale gives them.
-    const auto Digits = [Scaled](int Wanted) {
-        return std::clamp(Wanted - (Scaled >= 100 ? 3 : Scaled >= 10 ? 2 : 1), 0, 3);
+    // From one to four digits, as far as the scale gives them. Bytes are whole.
+    const auto Digits = [Scaled, Scale](int Wanted) {
+        return Scale ? std::clamp(Wanted - (Scaled >= 100 ? 3 : Scaled >= 10 ? 2 : 1), 0, 3) : 0;
     };
     const auto Short = Size_Text(Digits(3));
     Stream_Field_Set(Pos, Field + 2, Size_Text(0), Replace);

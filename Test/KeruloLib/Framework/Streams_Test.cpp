@@ -93,6 +93,8 @@ TEST(Streams, Texts_Follow_Their_Value)
         {General_Duration, u"5300", "5s 300ms|5s 300ms|5s 300ms|00:00:05.300|"},
         {General_Duration, u"0", "|||00:00:00.000|"},
         {General_Duration, u"-1500", "-1s 500ms|-1s 500ms|-1s 500ms|-00:00:01.500|"},
+        {General_FileSize, u"0", "0 Byte|0 Byte|0 Byte|0 Byte|0 Byte|"},
+        {General_FileSize, u"38", "38 Bytes|38 Bytes|38 Bytes|38 Bytes|38 Bytes|"},
         {General_FileSize, u"1000000", "977 KiB|977 KiB|977 KiB|977 KiB|976.6 KiB|"},
         {General_FileSize, u"13958643712", "13.0 GiB|13 GiB|13 GiB|13.0 GiB|13.00 GiB|"},
         {General_FileSize, u"2199023255552", "2.00 TiB|2 TiB|2.0 TiB|2.00 TiB|2.000 TiB|"},
