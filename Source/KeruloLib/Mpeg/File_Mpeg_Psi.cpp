@@ -44,6 +44,7 @@ const File_Mpeg_Psi::Table_Row File_Mpeg_Psi::Tables_Read[] = {
     {0x7F, 0x7F, &File_Mpeg_Psi::Sit_Read},
     {0xC7, 0xC7, &File_Mpeg_Psi::Mgt_Read},
     {0xC8, 0xC9, &File_Mpeg_Psi::Vct_Read},
+    {0xCA, 0xCA, &File_Mpeg_Psi::Rrt_Read},
     {0xCB, 0xCB, &File_Mpeg_Psi::Atsc_Eit_Read},
     {0xCC, 0xCC, &File_Mpeg_Psi::Ett_Read},
     {0xCD, 0xCD, &File_Mpeg_Psi::Stt_Read},

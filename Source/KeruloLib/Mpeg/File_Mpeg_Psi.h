@@ -53,6 +53,7 @@ private:
     // ATSC A/65 (File_Mpeg_Psi_Atsc.cpp)
     void Mgt_Read();
     void Vct_Read();
+    void Rrt_Read();
     void Atsc_Eit_Read();
     void Atsc_Events_Read();
     void Aeit_Read();

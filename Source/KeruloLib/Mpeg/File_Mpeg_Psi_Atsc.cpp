@@ -22,6 +22,7 @@ constexpr Table_Type_Row Table_Types[] = {
     {Table_Type_Channel_Texts, Table_Type_Channel_Texts, 0xCC},
     {0x0100, 0x017F, 0xCB}, // events
     {0x0200, 0x027F, 0xCC}, // texts of events
+    {0x0301, 0x03FF, 0xCA}, // ratings of a region
     {0x1000, 0x10FE, 0xD6}, // aggregate events
     {0x1600, 0x16FE, Table_Id_Satellite_Channels},
 };
@@ -91,6 +92,24 @@ void File_Mpeg_Psi::Vct_Read()
 
         Context.Program_Number = program_number;
         Descriptors_Read(10);
+    }
+    Descriptors_Read(10);
+}
+
+/// No field takes the names of the ratings: they are passed over, up to the descriptors.
+void File_Mpeg_Psi::Rrt_Read()
+{
+    const auto Text_Skip = [this] { Buffer_Skip_Bytes(Buffer_Read_Int8()); };
+    Buffer_Skip_Bytes(1); // protocol_version
+    Text_Skip();          // rating_region_name
+    for (unsigned dimensions_defined = Buffer_Read_Int8(); dimensions_defined && Span_Left(); dimensions_defined--)
+    {
+        Text_Skip(); // dimension_name
+        for (unsigned values_defined = Buffer_Read_Int8() & 0x0F; values_defined && Span_Left(); values_defined--)
+        {
+            Text_Skip(); // abbrev_rating_value
+            Text_Skip(); // rating_value
+        }
     }
     Descriptors_Read(10);
 }

@@ -212,9 +212,10 @@ TEST(File_Mpeg_Psi, Atsc_Names_Channels_Events_And_Times)
     };
     Read(State, 0x1FFB,
         Section(0xC7, 0,
-            Bytes_BE(0, 1) + Bytes_BE(3, 2) + Guide_Entry(0x0100, 0x1D00) + Guide_Entry(0x0200, 0x1E00) +
-                Guide_Entry(0x0001, 0x1F00) + Loop({})));
+            Bytes_BE(0, 1) + Bytes_BE(4, 2) + Guide_Entry(0x0100, 0x1D00) + Guide_Entry(0x0200, 0x1E00) +
+                Guide_Entry(0x0001, 0x1F00) + Guide_Entry(0x0301, 0x1C00) + Loop({})));
     EXPECT_TRUE(State.Pids[0x1D00].Table_Find(0xCB));
+    EXPECT_TRUE(State.Pids[0x1C00].Table_Find(0xCA));
     EXPECT_TRUE(State.Pids[0x1E00].Searching());
     EXPECT_FALSE(State.Pids[0x1F00].Searching());
 
