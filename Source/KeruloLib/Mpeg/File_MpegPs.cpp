@@ -25,6 +25,13 @@ File_MpegPs::File_MpegPs()
 
 File_MpegPs::~File_MpegPs() = default;
 
+void File_MpegPs::Options_Changed()
+{
+    for (const auto& [Id, Record] : Streams)
+        for (const auto& Parser : Record.Candidates)
+            Parser->Options_Changed();
+}
+
 uint64_t File_MpegPs::Output_Take_At(size_t Index)
 {
     for (const auto& [Id, Record] : Streams)
@@ -41,6 +48,12 @@ uint64_t File_MpegPs::Output_Take_For(const Text_String& Target)
             if (const uint64_t Size = Parser->Output_Take_For(Target))
                 return Size;
     return 0;
+}
+
+bool File_MpegPs::Is_Described() const
+{
+    return Is_Filled() || Is_Finished() ||
+           (Is_Accepted() && std::ranges::all_of(Expected, [](uint8_t Count) { return !Count; }));
 }
 
 void File_MpegPs::Format_Accept()
@@ -357,6 +370,8 @@ void File_MpegPs::Packet_Header_Read()
     const size_t Length = Buffer_Read_Int16BE();
     if (Has_Pes_Header(Stream_Id) && Pes_Form)
         Pes_Form == 1 ? Pes_Header_Mpeg1() : Pes_Header_Mpeg2();
+    if (Dts == Unknown)
+        Dts = Pts;
     if (Span_Is_Healthy() && Length && Span_Offset > Packet_Prefix_Size + Length)
         Span_Mark_Broken();
     if (!Span_Is_Healthy())

@@ -24,6 +24,7 @@ public:
     File_MpegPs();
     ~File_MpegPs() override;
 
+    void Options_Changed() override;
     uint64_t Output_Take_At(size_t Index) override;
     uint64_t Output_Take_For(const Text_String& Target) override;
 
@@ -36,6 +37,8 @@ public:
     std::shared_ptr<Mvc_Block_Queue> Mvc_Shared; ///< only where the payloads are sent to the host
 
     bool Timestamp_Seen = false; ///< a packet had one
+    /// Whether more payload would tell nothing new.
+    bool Is_Described() const;
 
 protected:
     void Input_Jumped() override;
@@ -100,7 +103,7 @@ private:
         size_t Subheader_Size = 0; ///< of private stream 1: bytes in front of the data
 
         uint64_t Pts_First = Unknown;
-        uint64_t Dts_First = Unknown; ///< a PTS alone is the DTS too
+        uint64_t Dts_First = Unknown;
         uint64_t Dts_Last = Unknown;
         uint64_t Pictures_After_Last = 0; ///< from the packet with the last timestamp on
         int64_t Bytes_After_Last = 0;
@@ -177,7 +180,7 @@ private:
     uint8_t Stream_Id = 0;
     uint8_t Stream_Id_Extension = 0x55; ///< VC-1, when none is told
     uint64_t Pts = Unknown;
-    uint64_t Dts = Unknown;
+    uint64_t Dts = Unknown;       ///< a PTS alone stands for both
     size_t Bytes_Before_Unit = 0; ///< of the payload, that belong to the access unit before
     uint64_t Payload_Left = 0;    ///< bytes to come in later buffers; Unknown up to the next start code
     std::vector<Es_Record*> Receivers;

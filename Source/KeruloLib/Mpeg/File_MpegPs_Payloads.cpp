@@ -418,15 +418,14 @@ void File_MpegPs::Times_Record(Es_Record& Record)
 {
     if (Pts == Unknown)
         return;
-    const uint64_t Time = Dts != Unknown ? Dts : Pts;
     if (Timestamp_Start_Wanted && Record.Pts_First == Unknown)
     {
         Record.Pts_First = Pts;
-        Record.Dts_First = Time;
+        Record.Dts_First = Dts;
     }
-    if (Record.Pictures_After_Last && Time > Record.Dts_Last)
-        Record.Picture_Duration = (Time - Record.Dts_Last) / Record.Pictures_After_Last;
-    Record.Dts_Last = Time;
+    if (Record.Pictures_After_Last && Dts > Record.Dts_Last)
+        Record.Picture_Duration = (Dts - Record.Dts_Last) / Record.Pictures_After_Last;
+    Record.Dts_Last = Dts;
     Record.Pictures_After_Last = 0;
     Record.Bytes_After_Last = -static_cast<int64_t>(Bytes_Before_Unit);
 }
@@ -447,12 +446,10 @@ void File_MpegPs::Candidates_Feed(Es_Record& Record)
             Pos++;
             continue;
         }
-        if (Parser.Timing_Wanted)
+        if (Parser.Timing_Wanted && Pts != Unknown)
         {
-            if (Pts != Unknown)
-                Parser.Timing_Presentation = Pts * 1'000'000 / 90;
-            if (Dts != Unknown)
-                Parser.Timing_Decoding = Dts * 1'000'000 / 90;
+            Parser.Timing_Presentation = Pts * 1'000'000 / 90;
+            Parser.Timing_Decoding = Dts * 1'000'000 / 90;
         }
         Subparser_Feed_Buffer(&Parser, Bytes.data(), Bytes.size());
 
@@ -525,9 +522,8 @@ void File_MpegPs::Payload_Send()
     const auto Bytes = Payload();
     if (Mvc_Shared && Ts_Stream_Type == Type_Mvc)
     {
-        const uint64_t Time = Dts != Unknown ? Dts : Pts;
-        if (Time != Unknown && (Mvc_Shared->empty() || Mvc_Shared->back().Dts != Time))
-            Mvc_Shared->push_back({Time, {}});
+        if (Dts != Unknown && (Mvc_Shared->empty() || Mvc_Shared->back().Dts != Dts))
+            Mvc_Shared->push_back({Dts, {}});
         if (Mvc_Shared->size() > Mvc_Blocks_Limit)
             Mvc_Shared->pop_front(); // the first view is missing
         if (Mvc_Shared->empty())
@@ -552,9 +548,8 @@ void File_MpegPs::Mvc_Blocks_Release()
 {
     if (!Mvc_Shared || Ts_Stream_Type != Type_Avc || Mvc_Shared->empty())
         return;
-    const uint64_t Time = Dts != Unknown ? Dts : Pts;
     const auto& Block = Mvc_Shared->front();
-    if (Time == Unknown || Block.Dts >= Time)
+    if (Dts == Unknown || Block.Dts >= Dts)
         return;
     Demux_Send(Block.Bytes.data(), Block.Bytes.size(), 1);
     Mvc_Shared->pop_front();

@@ -162,6 +162,12 @@ void File_MpegPs::Stream_Conclude(uint8_t Id, Es_Record& Record)
         Stream_Populate(Id, Record);
     if (Record.Kind == Stream_Kind::None)
         return;
+    if (Record.Kind == Stream_Kind::Video && Settings && Settings->Duplicate_Count())
+    {
+        // A copy takes whole units, and only the next start code tells where the last one ends.
+        constexpr uint8_t Sequence_End[] = {0, 0, 1, 0xB7};
+        Subparser_Feed_Buffer(Parser, Sequence_End, sizeof(Sequence_End));
+    }
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
     Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Pos);

@@ -13,6 +13,7 @@ constexpr uint8_t Sync_Byte = 0x47;
 constexpr uint16_t Null_Pid = 0x1FFF;
 constexpr uint64_t Window_Size = 16 * 1024 * 1024;
 constexpr uint64_t Scrambled_Limit = 16;
+constexpr uint64_t Pcr_Span_Needed = uint64_t{8} * 27'000'000;
 constexpr size_t Pes_Parsers_Limit =
     1024; ///< a whole transponder has some hundred streams, and each parser its buffers
 constexpr size_t Section_Prefix_Size = 3;
@@ -212,13 +213,36 @@ bool File_MpegTs::Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Cu
 
 void File_MpegTs::Options_Changed()
 {
-    if (Settings)
-        Duplicates.Requests_Read(*Settings);
+    if (!Settings)
+        return;
+    Duplicates.Requests_Read(*Settings);
+    if (State)
+        for (auto& Record : State->Pids)
+            if (Record.Pes_Parser)
+                Record.Pes_Parser->Options_Changed();
 }
 
 uint64_t File_MpegTs::Output_Take_At(size_t Index)
 {
-    return Settings ? Duplicates.Take_At(*Settings, Index) : 0;
+    const auto Size = Settings ? Duplicates.Take_At(*Settings, Index) : std::nullopt;
+    return Size ? *Size : Stream_Output_Take([&](File_MpegPs& Parser) { return Parser.Output_Take_At(Index); });
+}
+
+uint64_t File_MpegTs::Output_Take_For(const Text_String& Target)
+{
+    const auto Size = Duplicates.Take_For(Target);
+    return Size ? *Size : Stream_Output_Take([&](File_MpegPs& Parser) { return Parser.Output_Take_For(Target); });
+}
+
+/// What isn't a copy of the transport stream may be one of a stream within it.
+template<class Function>
+uint64_t File_MpegTs::Stream_Output_Take(Function&& Take)
+{
+    if (State)
+        for (auto& Record : State->Pids)
+            if (const uint64_t Size = Record.Pes_Parser ? Take(*Record.Pes_Parser) : 0)
+                return Size;
+    return 0;
 }
 
 /// The packet at the cursor may come here again.
@@ -264,6 +288,24 @@ void File_MpegTs::Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr)
         Record.Search_Stop(Ts_Search::Pcr_First);
         Record.Search(Ts_Search::Pcr_Last);
     }
+    if (Record.Pcr_Span_Done || Record.Pcr_First == Ts_Pid_Record::Pcr_None)
+        return;
+    const uint64_t Span = Pcr + (Pcr < Record.Pcr_First ? Ts_Pid_Record::Pcr_Range : 0) - Record.Pcr_First;
+    if (Span <= Pcr_Span_Needed)
+        return;
+    Record.Pcr_Span_Done = true;
+    Head_Close();
+}
+
+/// Once all clocks have run for a while and all streams are described, the beginning of the file tells nothing more.
+void File_MpegTs::Head_Close()
+{
+    const bool Is_Done = std::ranges::none_of(State->Pids, [](const Ts_Pid_Record& Record) {
+        const bool Clock_Is_New = Record.Pcr_First != Ts_Pid_Record::Pcr_None && !Record.Pcr_Span_Done;
+        return Clock_Is_New || (Record.Payload_Kind == Ts_Payload::Pes && Record.Searches(Ts_Search::Payload_Start));
+    });
+    if (Is_Done)
+        Head_End = Tail_Size = Buffer_Origin + Buffer_Cursor;
 }
 
 // ---- Packets
@@ -315,13 +357,10 @@ void File_MpegTs::Pes_Read(Ts_Pid_Record& Record)
         Record.Search_Stop(Ts_Search::Timestamp_First);
         Record.Search(Ts_Search::Timestamp_Last);
     }
-    if (!Parser.Is_Filled() && !Parser.Is_Finished())
+    if (!Parser.Is_Described())
         return;
-    if (Library_Settings::Get().ParseSpeed_Read() < 1 && Record.Searches(Ts_Search::Payload_Continue))
-    {
-        Record.Search_Stop(Ts_Search::Payload_Start);
-        Record.Search_Stop(Ts_Search::Payload_Continue);
-    }
+    if (Library_Settings::Get().ParseSpeed_Read() < 1)
+        Payload_Stop(Record);
     Record.Search_Stop(Ts_Search::Timestamp_First);
 }
 
@@ -359,6 +398,15 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
     }
     Subparser_Open(&Parser, Input_Size);
     return true;
+}
+
+/// No more payload is needed to describe the stream, but a host that has it copied wants all.
+void File_MpegTs::Payload_Stop(Ts_Pid_Record& Record)
+{
+    if (Settings && Settings->Duplicate_Count())
+        return;
+    Record.Search_Stop(Ts_Search::Payload_Start);
+    Record.Search_Stop(Ts_Search::Payload_Continue);
 }
 
 void File_MpegTs::Pes_Give_Up(Ts_Pid_Record& Record)

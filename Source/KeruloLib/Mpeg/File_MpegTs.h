@@ -15,7 +15,7 @@ public:
 
     void Options_Changed() override;
     uint64_t Output_Take_At(size_t Index) override;
-    uint64_t Output_Take_For(const Text_String& Target) override { return Duplicates.Take_For(Target); }
+    uint64_t Output_Take_For(const Text_String& Target) override;
 
 protected:
     void Input_Jumped() override;
@@ -39,7 +39,11 @@ private:
     bool Packets_Begin_At(size_t Position) const;
     bool Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Current) const;
     void Duplicate_Write();
+    template<class Function>
+    uint64_t Stream_Output_Take(Function&& Take);
     void Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr);
+    void Head_Close();
+    void Payload_Stop(Ts_Pid_Record& Record);
     void Without_Programs_Restart();
 
     // What a packet carries

@@ -10,7 +10,6 @@
 
 namespace
 {
-constexpr uint64_t Pcr_Range = (uint64_t{1} << 33) * 300;
 constexpr uint64_t Scrambled_Limit = 16;
 
 template<class Map, class Function>
@@ -118,8 +117,7 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
         Stream_Create_By_Type(Record);
     if (Kind_Current != Stream_Kind::None)
         Stream_Identify(Stream_Pid);
-    Record.Search_Stop(Ts_Search::Payload_Start);
-    Record.Search_Stop(Ts_Search::Payload_Continue);
+    Payload_Stop(Record);
 }
 
 /// A stream that no parser could describe is named by what the tables say.
@@ -277,8 +275,8 @@ void File_MpegTs::Duration_Update(Ts_Pid_Record& Record)
 {
     if (Record.Pcr_First == Ts_Pid_Record::Pcr_None || Record.Pcr_Last == Ts_Pid_Record::Pcr_None)
         return;
-    if (Record.Pcr_Last < Pcr_Range / 2 && Record.Pcr_First > Pcr_Range / 2)
-        Record.Pcr_Last += Pcr_Range;
+    if (Record.Pcr_Last < Ts_Pid_Record::Pcr_Range / 2 && Record.Pcr_First > Ts_Pid_Record::Pcr_Range / 2)
+        Record.Pcr_Last += Ts_Pid_Record::Pcr_Range;
     if (Record.Pcr_Last <= Record.Pcr_First)
         return; // set back, or read once: the streams tell it
     const double Duration = static_cast<double>(Record.Pcr_Last - Record.Pcr_First) / 27'000;

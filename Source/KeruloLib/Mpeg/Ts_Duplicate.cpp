@@ -323,16 +323,16 @@ void Ts_Duplicates::Packet_Write(Ts_Duplicate::Packet Bytes)
         Copy.Packet_Write(Bytes);
 }
 
-uint64_t Ts_Duplicates::Take_At(const Analysis_Settings& Settings, size_t Index)
+std::optional<uint64_t> Ts_Duplicates::Take_At(const Analysis_Settings& Settings, size_t Index)
 {
     for (auto& [Target, Copy] : Copies)
         if (Settings.Duplicate_Target_Index(Target) == Index)
             return Copy.Take();
-    return 0;
+    return std::nullopt;
 }
 
-uint64_t Ts_Duplicates::Take_For(const Text_String& Target)
+std::optional<uint64_t> Ts_Duplicates::Take_For(const Text_String& Target)
 {
     const auto Found = Copies.find(Target);
-    return Found != Copies.end() ? Found->second.Take() : 0;
+    return Found != Copies.end() ? std::optional(Found->second.Take()) : std::nullopt;
 }

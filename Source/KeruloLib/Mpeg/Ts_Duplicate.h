@@ -72,8 +72,9 @@ public:
     void Requests_Read(const Analysis_Settings& Settings);
     bool Is_Wanted() const { return !Copies.empty(); }
     void Packet_Write(Ts_Duplicate::Packet Bytes);
-    uint64_t Take_At(const Analysis_Settings& Settings, size_t Index);
-    uint64_t Take_For(const Text_String& Target);
+    // Nothing for a target of none of them.
+    std::optional<uint64_t> Take_At(const Analysis_Settings& Settings, size_t Index);
+    std::optional<uint64_t> Take_For(const Text_String& Target);
 
 private:
     void Request_Apply(const Text_String& Request);

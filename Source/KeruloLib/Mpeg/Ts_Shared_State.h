@@ -165,8 +165,10 @@ public:
     static constexpr uint8_t Type_Avc = 0x1B;
     static constexpr uint8_t Type_Mvc = 0x20;
     static constexpr uint64_t Pcr_None = static_cast<uint64_t>(-1);
-    uint64_t Pcr_First = Pcr_None; ///< at 27 MHz
+    static constexpr uint64_t Pcr_Range = (uint64_t{1} << 33) * 300; ///< it begins anew after that
+    uint64_t Pcr_First = Pcr_None;                                   ///< at 27 MHz
     uint64_t Pcr_Last = Pcr_None;
+    bool Pcr_Span_Done = false; ///< the clock went on long enough to know the streams
 
 private:
     std::vector<std::unique_ptr<Ts_Table_Record>> Tables; ///< by table_id

@@ -43,6 +43,7 @@ File_Avc::File_Avc()
 
 void File_Avc::Input_Jumped()
 {
+    Unit_Is_Waited_For = false;
     Order_High = Order_Low = 0;
     Coded_Field = {};
     Current = {};
@@ -109,6 +110,8 @@ bool File_Avc::Code_Wanted(uint8_t Header) const
 
 void File_Avc::Span_Header_Read()
 {
+    if (!std::exchange(Unit_Is_Waited_For, false))
+        Unit_Times = {Timing_Presentation, Timing_Decoding};
     if (!Sync_Required)
     {
         Prefixed_Header_Read();
@@ -125,6 +128,7 @@ void File_Avc::Span_Header_Read()
         Span_Length_Set(Span_Offset + Slice_Header_Maximum);
     else if (!Start_Code_Span_Size())
     {
+        Unit_Is_Waited_For = true;
         Span_Wait_More();
         return;
     }
@@ -238,7 +242,7 @@ void File_Avc::Unit_Read(std::span<const uint8_t> Unit)
     case Picture_Set:
         Picture_Set_Read();
         if (Span_Is_Healthy())
-            Duplicate.Picture_Set_Write(Unit, {Timing_Presentation, Timing_Decoding});
+            Duplicate.Picture_Set_Write(Unit, Unit_Times);
         break;
     }
 }
@@ -447,8 +451,8 @@ void File_Avc::Slice_Read(std::span<const uint8_t> Unit)
         return;
 
     if (Duplicate.Is_Wanted())
-        Duplicate.Slice_Write(Unit, Sequence.Order_Type ? Number : Order, Type != Slice_Extension && !First_Macroblock,
-            {Timing_Presentation, Timing_Decoding});
+        Duplicate.Slice_Write(
+            Unit, Sequence.Order_Type ? Number : Order, Type != Slice_Extension && !First_Macroblock, Unit_Times);
     if (Type == Slice_Extension && !Sequence_Profiles.empty())
         return; // another view of the same pictures
     if (!First_Macroblock)

@@ -89,6 +89,8 @@ private:
 
     Duplicate_Requests Duplicate_Wishes;
     Avc_Duplicate Duplicate;
+    Avc_Duplicate::Times Unit_Times; ///< of the packet in which the unit begins; it may end in the next
+    bool Unit_Is_Waited_For = false;
 
     bool Config_Done = false;
     size_t Length_Size = 0; ///< of the length before a unit

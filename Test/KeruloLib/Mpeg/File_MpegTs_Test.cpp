@@ -2,6 +2,7 @@
 
 #include "../../Support/Media.h"
 #include "KeruloLib/Mpeg/Ts_Sections.h"
+#include "KeruloLib/Video/File_Avc.h"
 
 #include <algorithm>
 #include <sstream>
@@ -43,6 +44,25 @@ bool Section_Is_Sound(const std::string& Packet)
         for (int Bit = 7; Bit >= 0; Bit--)
             Rest = Rest << 1 ^ ((Rest >> 31 ^ (Byte >> Bit & 1)) ? 0x04C11DB7 : 0);
     return !Rest;
+}
+
+/// What the parser copies to a block of memory. In the values of "file_duplicate", "@" stands for that target.
+template<class Parser_Class = File_MpegTs>
+std::string Duplicate_Of(const std::string& Source, std::initializer_list<std::string> Requests)
+{
+    std::string Memory(Source.size() * 2, '\0');
+    const auto Target =
+        "memory://" + std::to_string(reinterpret_cast<uintptr_t>(Memory.data())) + ":" + std::to_string(Memory.size());
+    Analysis_Settings Settings;
+    for (auto Request : Requests)
+    {
+        Request.replace(Request.find('@'), 1, Target);
+        Settings.Duplicate_Set(Text_String::Utf8_Make(Request.c_str()));
+    }
+    Parser_Class Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Feed(Parser, Source);
+    return Memory.substr(0, Parser.Output_Take_For(Text_String::Utf8_Make(Target.c_str())));
 }
 
 /// Writes the packets of a stream one after the other.
@@ -161,7 +181,8 @@ TEST(File_MpegTs, Reads_Only_The_Ends_When_Asked_To)
     }
     Parser.Input_Close();
     Library_Settings::Get().Defaults_Set();
-    EXPECT_LT(Fed, Long.size() * 9 / 10);
+    // The streams are known after eight seconds.
+    EXPECT_LT(Fed, Long.size() / 10);
     Lines_Expect(Streams_Text(Parser), {"Video 0 Width=64", "General 0 Duration=59920.000000"});
 }
 
@@ -318,4 +339,72 @@ TEST(File_MpegTs, Duplicates_Hold_The_Chosen_Programs)
             Lines_Expect(Found, Case.Lines);
             EXPECT_EQ(Found.find("Audio 1"), std::string::npos);
         }
+}
+
+TEST(File_MpegTs, Duplicates_Follow_Changed_Requests)
+{
+    const auto Source = File_Read(Media_Make("-f lavfi -i sine -f lavfi -i sine=330 -f lavfi -i sine=550 -t 1 -map 0 "
+                                             "-map 1 -map 2 -c:a mp2 -program program_num=1:st=0:st=1 -program "
+                                             "program_num=2:st=2",
+        "ts"));
+    const struct
+    {
+        std::initializer_list<std::string> Requests;
+        std::set<uint16_t> Pids;
+    } Cases[] = {
+        {{"@;1;2"}, {0, 256, 257, 258, 0x1000, 0x1001}},
+        {{"@;1;2", "@;-1"}, {0, 258, 0x1001}},
+        {{"@;1;2", "@;0;program_number=2"}, {0, 256, 257, 0x1000}},
+        {{"@;1;elementary_PID=257", "@;-elementary_PID=257"}, {0, 256, 257, 0x1000}},
+        {{"@;1", "-@"}, {}},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::set<uint16_t> Pids;
+        const auto Copy = Duplicate_Of(Source, Case.Requests);
+        for (size_t Pos = 0; Pos < Copy.size(); Pos += Packet_Size)
+            Pids.insert(Pid_Of(Copy, Pos));
+        EXPECT_EQ(Pids, Case.Pids);
+    }
+}
+
+TEST(File_MpegTs, Duplicates_Have_Maps_Of_Several_Packets)
+{
+    constexpr int Streams = 40;
+    std::string Options = "-f lavfi -i anullsrc=r=48000 -t 0.2 -c:a mp2";
+    for (int Stream = 0; Stream < Streams; Stream++)
+        Options += " -map 0 -metadata:s:" + std::to_string(Stream) + " language=" + (Stream % 2 ? "fre" : "ger");
+    const auto Source = File_Read(Media_Make(Options, "ts"));
+    const auto Languages_Of = [](const std::string& Packets) {
+        File_MpegTs Parser;
+        Feed(Parser, Packets);
+        std::string Result;
+        for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Stream_Kind::Audio); Pos++)
+            Result += Parser.Stream_Field_Get(Pos, Audio_ID).Utf8_Encode() + "=" +
+                      Parser.Stream_Field_Get(Pos, Audio_Language).Utf8_Encode() + " ";
+        return Result;
+    };
+    const auto Expected = Languages_Of(Source);
+    EXPECT_TRUE(Expected.ends_with("294=de 295=fr ")) << Expected;
+    EXPECT_EQ(Languages_Of(Duplicate_Of(Source, {"@;1"})), Expected);
+}
+
+TEST(File_MpegTs, Duplicates_Hold_A_Video_Within)
+{
+    const std::string Options = "-f lavfi -i testsrc2=size=64x48:rate=25 -t 1 -c:v libx264 -bf 0 -threads 1";
+    // As from the video alone, but with the times of the packets: after 32 bytes with two of them and the size of what
+    // follows comes the configuration, and then a picture each 40 ms.
+    auto Expected = Duplicate_Of<File_Avc>(Media_Read(Options, "264"), {"@;parser=Avc"});
+    uint64_t Blocks = 0;
+    for (size_t Pos = 0; Pos < Expected.size(); Blocks++)
+    {
+        const auto Time = Bytes_BE((1400 + (Blocks ? Blocks - 1 : 0) * 40) * 1'000'000, 8);
+        Expected.replace(Pos, 16, Time + Time);
+        size_t Size = 0;
+        for (const char Byte : Expected.substr(Pos + 16, 8))
+            Size = Size << 8 | static_cast<uint8_t>(Byte);
+        Pos += 32 + Size;
+    }
+    EXPECT_EQ(Blocks, 26U);
+    EXPECT_TRUE(Duplicate_Of(Media_Read(Options, "ts"), {"@;parser=Avc"}) == Expected);
 }
