@@ -3,6 +3,7 @@
 #include "KeruloLib/Mpeg/File_Mpeg_Psi.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -76,6 +77,12 @@ void File_MpegPs::Input_Jumped()
                 Parser->Input_Reset();
 }
 
+void File_MpegPs::Packet_Announce()
+{
+    Payload_Left = 0;
+    Bytes_Left_Over = Buffer_Length;
+}
+
 bool File_MpegPs::Is_Elementary(uint8_t Id)
 {
     return (Id >= Audio_First && Id <= Video_Last) || Id == Private_1 || Id == Sl_Stream || Id == Extension;
@@ -130,6 +137,13 @@ bool File_MpegPs::Sync_Verify()
         if (Ids_Wanted[Bytes[3]])
             return true;
 
+        if (Packets_Announced)
+        {
+            Receivers.clear();
+            Payload_Left = Unknown;
+            Buffer_Cursor = Buffer_Length;
+            return false;
+        }
         if (Bytes[3] == Program_End || Bytes[3] == Pack)
         {
             Buffer_Cursor = System_Code_Find(Buffer_Cursor + Code_Size);
@@ -170,6 +184,7 @@ void File_MpegPs::Buffer_Parse()
         Parse_Reject();
         return;
     }
+    Buffer_Skip_Bytes(std::exchange(Bytes_Left_Over, 0));
     if (!Payload_Left)
         return;
     size_t Size = Span_Left();
@@ -188,6 +203,11 @@ void File_MpegPs::Buffer_Parse()
 /// that more follow.
 size_t File_MpegPs::Unbounded_Size_Read(size_t From)
 {
+    if (Packets_Announced)
+    {
+        Payload_Left = Unknown;
+        return Buffer_Length - From;
+    }
     size_t End = System_Code_Find(From);
     Payload_Left = 0;
     if (!System_Code_At(End))

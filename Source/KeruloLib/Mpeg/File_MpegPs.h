@@ -29,6 +29,9 @@ public:
     uint64_t Output_Take_For(const Text_String& Target) override;
 
     // What the transport stream tells of the PID.
+    /// Each packet is announced: damage ends with it, and no bytes within are taken for the next one.
+    bool Packets_Announced = false;
+    void Packet_Announce();
     bool Pes_Only = false; ///< there are no packs; a file that begins with a PES packet is taken for such a stream too
     uint8_t Ts_Stream_Type = 0;
     uint32_t Ts_Registration = 0;                ///< format_identifier
@@ -183,6 +186,7 @@ private:
     uint64_t Dts = Unknown;       ///< a PTS alone stands for both
     size_t Bytes_Before_Unit = 0; ///< of the payload, that belong to the access unit before
     uint64_t Payload_Left = 0;    ///< bytes to come in later buffers; Unknown up to the next start code
+    size_t Bytes_Left_Over = 0;   ///< of a packet that lacks its end
     std::vector<Es_Record*> Receivers;
     Stream_Class Receiver_Class = Class_Video;
 

@@ -92,6 +92,12 @@ bool File_MpegPs::Stream_Meet(Es_Record& Record, Stream_Class Class)
         Expected = {};
         Expected[Class] = 1;
         Record.Stream_Type = Ts_Stream_Type;
+        if (Packets_Announced)
+        {
+            // Another stream_id is a damaged one.
+            Ids_Wanted.reset();
+            Ids_Wanted.set(Stream_Id);
+        }
     }
     Format_Accept();
     Record.Found = true;

@@ -350,6 +350,8 @@ void File_MpegTs::Pes_Read(Ts_Pid_Record& Record)
         return;
 
     auto& Parser = *Record.Pes_Parser;
+    if (Payload_Unit_Start)
+        Parser.Packet_Announce();
     Subparser_Feed_Rest(&Parser);
     const bool Is_Window = Tail_Size >= Input_Size - std::min(Head_End, Input_Size);
     if (Is_Window && !Record.Searches(Ts_Search::Timestamp_Last) && Parser.Timestamp_Seen)
@@ -385,7 +387,7 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
     Record.Pes_Parser = std::make_unique<File_MpegPs>();
     Pes_Parsers++;
     auto& Parser = *Record.Pes_Parser;
-    Parser.Pes_Only = true;
+    Parser.Pes_Only = Parser.Packets_Announced = true;
     Parser.Pes_Form = 2;
     Parser.Ts_Stream_Type = Record.Stream_Type;
     Parser.Ts_Registration = Record.Registration_Format;

@@ -139,6 +139,22 @@ TEST(File_MpegTs, Goes_On_After_Damage)
         {"Video 0 Width=64", "Video 0 Duration=2000", "Audio 0 Format=MPEG Audio", "Menu 0 ServiceName=News"});
 }
 
+TEST(File_MpegTs, Damaged_Packets_End_With_The_Next)
+{
+    Multiplex Stream;
+    Stream.Program(0x24);
+    for (uint64_t Picture = 0; Picture < 12; Picture++)
+    {
+        Stream.Pes(0xE0, std::string(300, 'd'), 90000 + Picture * 3600);
+        // One lacks most of its bytes, and one has a wrong stream_id.
+        Stream.Unit(0x200, "\0\0\1\xE0\xF0\0\x80\0\0"s + std::string(100, 'd'));
+        Stream.Unit(0x200, "\0\0\1\xE5\0\0\x80\0\0"s + std::string(100, 'd'));
+    }
+    const auto Found = Feed_Every_Way<File_MpegTs>(Stream.Bytes);
+    Lines_Expect(Found, {"Video 0 ID=512", "Video 0 Duration=440"});
+    EXPECT_EQ(Found.find("Video 1"), std::string::npos);
+}
+
 TEST(File_MpegTs, Describes_Streams_Without_Programs)
 {
     const auto Packets = Recording();
