@@ -38,6 +38,7 @@ public:
     uint8_t Pes_Form = 0;                        ///< syntax of the packet headers: MPEG-1 or 2; 0 when not known yet
     bool Timestamp_Start_Wanted = true;          ///< false after a jump: what comes isn't the beginning
     std::shared_ptr<Mvc_Block_Queue> Mvc_Shared; ///< only where the payloads are sent to the host
+    bool Copy_Allowed = true;                    ///< of its video, to the host
 
     bool Timestamp_Seen = false; ///< a packet had one
     /// Whether more payload would tell nothing new.

@@ -5,6 +5,7 @@
 #include "KeruloLib/Audio/File_Ps2Audio.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Misc/File_Subtitle_Streams.h"
+#include "KeruloLib/Video/File_Avc.h"
 #include "KeruloLib/Video/File_Mpegv.h"
 
 #include <algorithm>
@@ -350,6 +351,12 @@ void File_MpegPs::Video_Begin()
         Parser->Finish_Held = true;
         Candidate_Add(Record, std::move(Parser));
     };
+    const auto Avc_Add = [&](bool Held) {
+        auto Parser = std::make_unique<File_Avc>();
+        Parser->Copy_Allowed = Copy_Allowed;
+        Parser->Finish_Held = Held;
+        Candidate_Add(Record, std::move(Parser));
+    };
     switch (Record.Stream_Type)
     {
     case 0x01:
@@ -361,13 +368,14 @@ void File_MpegPs::Video_Begin()
         Candidate_Add(Record, u"Mpeg4v", 1, true);
         break;
     case Type_Avc:
-        Candidate_Add(Record, u"Avc");
+        Avc_Add(false);
         break;
     case Type_Hevc:
         break; // nobody reads it, and the others would only find chance codes
     default:
         Mpegv_Add();
-        for (const auto Name : {u"Avc", u"Mpeg4v", u"AvsV"})
+        Avc_Add(true);
+        for (const auto Name : {u"Mpeg4v", u"AvsV"})
             Candidate_Add(Record, Name, 0, true);
     }
 }

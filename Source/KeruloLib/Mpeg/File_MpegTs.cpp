@@ -6,6 +6,7 @@
 #include "KeruloLib/Mpeg/Ts_Stream_Types.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -393,6 +394,8 @@ bool File_MpegTs::Pes_Parser_Make(Ts_Pid_Record& Record)
     Parser.Ts_Registration = Record.Registration_Format;
     Parser.Timestamp_Start_Wanted = Record.Searches(Ts_Search::Timestamp_First);
     Parser.Finish_Held = true;
+    if (Record.Stream_Type == Ts_Pid_Record::Type_Avc)
+        Parser.Copy_Allowed = !std::exchange(Has_Avc, true);
     if (Record.Linked_Pid && Library_Settings::Get().Demux_Read())
     {
         const auto& Other = State->Pids[Record.Linked_Pid].Pes_Parser;

@@ -87,6 +87,7 @@ private:
     size_t Pes_Parsers = 0;
     bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
     Ts_Duplicates Duplicates;
+    bool Has_Avc = false;        ///< the first such stream may be copied
     uint64_t Duplicated_End = 0; ///< the packets before that offset were copied
 };
 

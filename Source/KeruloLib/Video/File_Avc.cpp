@@ -55,7 +55,7 @@ void File_Avc::Input_Jumped()
 
 void File_Avc::Options_Changed()
 {
-    if (!Settings)
+    if (!Settings || !Copy_Allowed)
         return;
     while (const auto Request = Duplicate_Wishes.Next(*Settings))
         Duplicate.Request_Apply(*Request);

@@ -18,6 +18,8 @@ class File_Avc : public File__Start_Codes
 public:
     File_Avc();
 
+    bool Copy_Allowed = true; ///< a target of the host takes one stream only
+
     uint64_t Output_Take_At(size_t /*Index*/) override { return Duplicate.Take(); }
     uint64_t Output_Take_For(const Text_String& /*Target*/) override { return Duplicate.Take(); }
     void Options_Changed() override;

@@ -422,5 +422,7 @@ TEST(File_MpegTs, Duplicates_Hold_A_Video_Within)
         Pos += 32 + Size;
     }
     EXPECT_EQ(Blocks, 26U);
-    EXPECT_TRUE(Duplicate_Of(Media_Read(Options, "ts"), {"@;parser=Avc"}) == Expected);
+    // A second video isn't mixed in.
+    for (const auto* const Streams : {"", " -map 0 -map 0"})
+        EXPECT_TRUE(Duplicate_Of(Media_Read(Options + Streams, "ts"), {"@;parser=Avc"}) == Expected);
 }
