@@ -340,6 +340,8 @@ void File_MpegTs::Pes_Read(Ts_Pid_Record& Record)
 {
     Demux_Send(Buffer_Data + Buffer_Cursor - Span_Header_Size, Stride - Suffix_Size);
     Record.Pes_Handled = true;
+    if (Record.Is_Replaced)
+        return; // the parser would only find chance codes
     if (Record.Scrambled_Count)
     {
         Record.Search(Ts_Search::Payload_Continue);

@@ -256,6 +256,8 @@ void File_Mpeg_Psi::Elementary_Stream_List(Ts_Program_Record& Program, uint16_t 
         Stream.Search(Ts_Search::Payload_Start);
         Stream.Search(Ts_Search::Pcr_First);
     }
+    if (Stream.Program_Numbers.front() == Context.Table_Id_Extension)
+        Stream.Is_Replaced = Stream.Stream_Type != Stream_Type;
 }
 
 /// Of the two views of a stereoscopic video, a Blu-ray disc's program map names only the second. The play list knows

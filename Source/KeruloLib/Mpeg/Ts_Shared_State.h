@@ -154,6 +154,7 @@ public:
     size_t Stream_Pos = Stream_None;
     Ts_Payload Payload_Kind = Ts_Payload::Unknown;
     uint8_t Stream_Type = 0;
+    bool Is_Replaced = false;         ///< its program has put another coding in its place
     uint16_t Linked_Pid = 0;          ///< with the other view of a stereoscopic video
     uint32_t Registration_Format = 0; ///< format_identifier
     uint16_t Atsc_Table_Type = 0;     ///< in the master guide table; extended texts have that of their events

@@ -155,6 +155,23 @@ TEST(File_MpegTs, Damaged_Packets_End_With_The_Next)
     EXPECT_EQ(Found.find("Video 1"), std::string::npos);
 }
 
+TEST(File_MpegTs, Describes_A_Stream_Up_To_Its_Replacement)
+{
+    Multiplex Stream;
+    uint64_t Time = 90000;
+    for (const uint8_t Stream_Type : {0x24, 0x02, 0x24})
+    {
+        Stream.Sections(0, Section(0x00, 1, Program_Entry(1, 0x100)));
+        const auto Map = Bytes_BE(0xE200, 2) + Loop({}) + Stream_Entry(Stream_Type, 0x200);
+        Stream.Sections(0x100, Section(0x02, 1, Map, static_cast<uint8_t>(Time / 90000)));
+        for (int Picture = 0; Picture < 5; Picture++, Time += 18000)
+            Stream.Pes(0xE0, std::string(300, 'd'), Time);
+        if (Stream_Type == 0x02)
+            Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=800"});
+    }
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=2800"});
+}
+
 TEST(File_MpegTs, Describes_Streams_Without_Programs)
 {
     const auto Packets = Recording();
