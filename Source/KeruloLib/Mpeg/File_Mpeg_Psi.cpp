@@ -83,7 +83,6 @@ void File_Mpeg_Psi::Span_Data_Read()
     uint16_t Extension = 0;
     if (Shared_State)
     {
-        // Nobody checks the CRC: a table with a wrong bit is worth more than none.
         const bool Has_Crc = Long_Form || !From_Transport_Stream;
         const Span_Narrow Body(*this, Span_Left() - std::min(Has_Crc ? Crc_Size : 0, Span_Left()));
         if (Long_Form)
@@ -104,7 +103,10 @@ void File_Mpeg_Psi::Span_Data_Read()
                  Table != std::end(Tables_Read))
             (this->*Table->Read)();
     }
-    if (auto* const Pid = Shared_State && Long_Form ? Shared_State->Pid_Find(Section_Pid) : nullptr)
+    // A table with a wrong bit is worth more than none, but it is read again when it comes again.
+    const std::span Section(Buffer_Data + Buffer_Cursor - Span_Header_Size, Span_Header_Size + Span_Size);
+    if (auto* const Pid =
+            Shared_State && Long_Form && !Ts_Section_Crc(Section) ? Shared_State->Pid_Find(Section_Pid) : nullptr)
         if (auto* const Table = Pid->Table_Find(Context.Table_Id))
             Table->Read_Mark(Extension, Version_Number, Section_Number);
     Parse_Finish();
@@ -256,8 +258,11 @@ void File_Mpeg_Psi::Elementary_Stream_List(Ts_Program_Record& Program, uint16_t 
         Stream.Search(Ts_Search::Payload_Start);
         Stream.Search(Ts_Search::Pcr_First);
     }
-    if (Stream.Program_Numbers.front() == Context.Table_Id_Extension)
-        Stream.Is_Replaced = Stream.Stream_Type != Stream_Type;
+    if (Stream.Program_Numbers.front() != Context.Table_Id_Extension)
+        return;
+    if (!Stream.Pes_Handled)
+        Stream.Stream_Type = Stream_Type;
+    Stream.Is_Replaced = Stream.Stream_Type != Stream_Type;
 }
 
 /// Of the two views of a stereoscopic video, a Blu-ray disc's program map names only the second. The play list knows

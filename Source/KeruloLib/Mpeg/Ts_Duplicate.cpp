@@ -1,5 +1,6 @@
 #include "KeruloLib/Mpeg/Ts_Duplicate.h"
 
+#include "KeruloLib/Mpeg/Ts_Shared_State.h"
 #include "TobalLib/Text_List.h"
 
 #include <algorithm>
@@ -29,20 +30,6 @@ uint16_t Pid_At(std::span<const uint8_t> Bytes, size_t Pos)
 size_t Length_At(std::span<const uint8_t> Bytes, size_t Pos)
 {
     return Number_At(Bytes, Pos) & 0x0FFF;
-}
-
-/// 0 for a section with its own CRC.
-uint32_t Crc(std::span<const uint8_t> Bytes)
-{
-    constexpr uint32_t Polynomial = 0x04C11DB7;
-    uint32_t Result = 0xFFFFFFFF;
-    for (const uint8_t Byte : Bytes)
-    {
-        Result ^= static_cast<uint32_t>(Byte) << 24;
-        for (int Bit = 0; Bit < 8; Bit++)
-            Result = Result << 1 ^ (Result >> 31 ? Polynomial : 0);
-    }
-    return Result;
 }
 
 void Append(std::vector<uint8_t>& Bytes, std::span<const uint8_t> More)
@@ -130,7 +117,7 @@ void Ts_Duplicate::Sections_Take(uint16_t Pid)
 
 void Ts_Duplicate::Section_Read(uint16_t Pid, Section Table)
 {
-    if (Table.size() < Header_Size + Crc_Size || Crc(Table))
+    if (Table.size() < Header_Size + Crc_Size || Ts_Section_Crc(Table))
         return;
     const bool Is_Current = Table[5] & 1;
     if (!Is_Current)
@@ -233,7 +220,7 @@ void Ts_Duplicate::Section_Write(uint16_t Pid, Section Header, Section Body, Tab
     Table[1] = static_cast<uint8_t>((Table[1] & 0xF0) | section_length >> 8);
     Table[2] = static_cast<uint8_t>(section_length);
     Table[5] = static_cast<uint8_t>((Table[5] & ~Version_Mask) | Version.Written << 1);
-    const uint32_t CRC_32 = Crc(Table);
+    const uint32_t CRC_32 = Ts_Section_Crc(Table);
     for (int Shift = 24; Shift >= 0; Shift -= 8)
         Table.push_back(static_cast<uint8_t>(CRC_32 >> Shift));
     Table.insert(Table.begin(), 0); // pointer_field

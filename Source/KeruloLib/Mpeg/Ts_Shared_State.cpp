@@ -3,6 +3,19 @@
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mpeg/File_Mpeg_Psi.h"
 
+uint32_t Ts_Section_Crc(std::span<const uint8_t> Bytes)
+{
+    constexpr uint32_t Polynomial = 0x04C11DB7;
+    uint32_t Result = 0xFFFFFFFF;
+    for (const uint8_t Byte : Bytes)
+    {
+        Result ^= static_cast<uint32_t>(Byte) << 24;
+        for (int Bit = 0; Bit < 8; Bit++)
+            Result = Result << 1 ^ (Result >> 31 ? Polynomial : 0);
+    }
+    return Result;
+}
+
 bool Ts_Table_Record::Is_Read(uint16_t Extension, uint8_t Version, uint8_t Section_Number) const
 {
     const auto Known = Extensions.find(Extension);

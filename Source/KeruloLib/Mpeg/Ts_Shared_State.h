@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 class File__Analyze;
@@ -18,6 +19,9 @@ class File_Mpeg_Psi;
 // one parser and its thread.
 
 inline constexpr size_t Ts_Pid_Count = 8192;
+
+/// The CRC_32 of the bytes of a section; 0 when they end with their own.
+uint32_t Ts_Section_Crc(std::span<const uint8_t> Bytes);
 
 /// Fields by name, for a stream that isn't there yet.
 using Ts_Infos = std::map<std::u16string, Text_String, std::less<>>;

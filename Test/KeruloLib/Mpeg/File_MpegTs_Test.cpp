@@ -155,6 +155,21 @@ TEST(File_MpegTs, Damaged_Packets_End_With_The_Next)
     EXPECT_EQ(Found.find("Video 1"), std::string::npos);
 }
 
+TEST(File_MpegTs, Damaged_Tables_Are_Read_Again)
+{
+    auto Packets = Recording();
+    // The first table of each kind names another PID, or another coding.
+    for (const auto& [Pid, Offset] : {std::pair{0, 16}, {0x1000, 17}})
+        for (size_t Pos = 0; Pos < Packets.size(); Pos += Packet_Size)
+            if (Pid_Of(Packets, Pos) == Pid)
+            {
+                Packets[Pos + Offset] ^= 1;
+                break;
+            }
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Packets),
+        {"Video 0 ID=256", "Video 0 Format=MPEG Video", "Video 0 Width=64", "Audio 0 ID=257"});
+}
+
 TEST(File_MpegTs, Describes_A_Stream_Up_To_Its_Replacement)
 {
     Multiplex Stream;

@@ -1,14 +1,15 @@
 #pragma once
 
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "KeruloLib/Mpeg/Ts_Shared_State.h"
 
-/// A table section. The CRC is wrong: nobody reads it.
+/// A table section.
 inline std::string Section(uint8_t Table_Id, uint16_t Extension, const std::string& Body, uint8_t Version = 0,
     uint8_t Number = 0, uint8_t Last_Number = 0)
 {
-    return Bytes_BE(Table_Id, 1) + Bytes_BE(0xB000 | (Body.size() + 9), 2) + Bytes_BE(Extension, 2) +
-           Bytes_BE(0xC1 | Version << 1, 1) + Bytes_BE(Number, 1) + Bytes_BE(Last_Number, 1) + Body +
-           Bytes_BE(0xBAD0C0DE, 4);
+    const auto Table = Bytes_BE(Table_Id, 1) + Bytes_BE(0xB000 | (Body.size() + 9), 2) + Bytes_BE(Extension, 2) +
+                       Bytes_BE(0xC1 | Version << 1, 1) + Bytes_BE(Number, 1) + Bytes_BE(Last_Number, 1) + Body;
+    return Table + Bytes_BE(Ts_Section_Crc({reinterpret_cast<const uint8_t*>(Table.data()), Table.size()}), 4);
 }
 
 /// One without a header of the long form: the time tables.
