@@ -103,6 +103,7 @@ private:
         uint8_t Stream_Type = 0;
         std::vector<std::unique_ptr<File__Analyze>> Candidates; ///< parsers; one is left when the coding is known
         bool Found = false;                                     ///< a packet was met, and its parsers chosen
+        size_t Attempts = 0;                                    ///< to find the parser of a video
         bool Payload_Wanted = true;
         size_t Subheader_Size = 0; ///< of private stream 1: bytes in front of the data
 

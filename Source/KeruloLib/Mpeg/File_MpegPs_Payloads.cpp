@@ -24,6 +24,7 @@ constexpr uint8_t Type_Mvc = 0x20;
 constexpr uint8_t Type_Avc = 0x1B;
 constexpr uint8_t Type_Hevc = 0x24;
 constexpr size_t Mvc_Blocks_Limit = 256;
+constexpr size_t Video_Attempts = 16;
 
 std::string_view Text_Of(std::span<const uint8_t> Bytes)
 {
@@ -343,8 +344,13 @@ void File_MpegPs::Audio_Begin()
 void File_MpegPs::Video_Begin()
 {
     auto& Record = Streams[Stream_Id];
-    if (!Stream_Meet(Record, Class_Video))
+    const auto* const Earlier = Record.Parser();
+    const bool Is_Lost = Earlier && Earlier->Is_Finished() && !Earlier->Is_Accepted();
+    if (!Stream_Meet(Record, Class_Video) && (!Is_Lost || Record.Attempts >= Video_Attempts))
         return;
+    // What made all parsers refuse may have been damage.
+    Record.Candidates.clear();
+    Record.Attempts++;
     const auto Mpegv_Add = [&] {
         auto Parser = std::make_unique<File_Mpegv>();
         Parser->Mpeg_Version = Pes_Form;

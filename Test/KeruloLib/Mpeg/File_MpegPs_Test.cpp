@@ -119,6 +119,16 @@ TEST(File_MpegPs, Packets_Alone)
         {"General 0 Format=MPEG-PS", "Video 0 Format=MPEG Video", "Video 0 Width=352", "Video 0 Delay=1000.000"});
 }
 
+TEST(File_MpegPs, Video_That_Begins_Damaged)
+{
+    auto File = Media_Read("-f lavfi -i testsrc2=size=176x144:rate=25 -t 2 -c:v mpeg2video", "vob");
+    std::string Damage;
+    for (int Code = 0; Code <= 0xFF; Code++)
+        Damage += "\0\0\1"s + static_cast<char>(Code) + std::string(4, '\xFF');
+    File.insert(File.find("\0\0\1\xE0"s), Packet(0xE0, 45000, Damage));
+    Lines_Expect(Feed_Every_Way<File_MpegPs>(File), {"Video 0 Format=MPEG Video", "Video 0 Width=176"});
+}
+
 TEST(File_MpegPs, Chance_Start_Codes)
 {
     const std::string Inputs[] = {
