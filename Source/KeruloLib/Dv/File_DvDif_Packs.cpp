@@ -1,5 +1,6 @@
 #include "KeruloLib/Dv/DvDif_Text.h"
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Video_Scan.h"
 #include "KeruloLib/Video/File_Eia608.h"
 
 #include <algorithm>
@@ -183,15 +184,12 @@ void File_DvDif::Picture_Fields_Set()
 
     if (Vaux_Control_Seen)
     {
-        if (!Is_Hd())
+        if (!Is_Hd() || Is_1080() || Is_720())
         {
-            Stream_Field_Set(Video_ScanType, Interlaced ? u"Interlaced" : u"Progressive");
-            Stream_Field_Set(Video_Interlacement, Interlaced ? u"Interlaced" : u"PFF");
-        }
-        else if (Is_1080() || Is_720())
-        {
-            Stream_Field_Set(Video_ScanType, Is_1080() ? u"Interlaced" : u"Progressive");
-            Stream_Field_Set(Video_Interlacement, Is_1080() ? u"Interlaced" : u"Progressive");
+            const bool Has_Fields = Is_Hd() ? Is_1080() : Interlaced;
+            Video_Scan_Set(*this, Has_Fields ? u"Interlaced" : u"Progressive");
+            if (!Has_Fields)
+                Stream_Field_Set(Video_Interlacement, Is_Hd() ? u"Progressive" : u"PFF", Field_Write::Replace);
         }
         if (Display_Mode == 0 || Display_Mode == 4)
             Stream_Field_Set(Video_DisplayAspectRatio, 4.0 / 3);

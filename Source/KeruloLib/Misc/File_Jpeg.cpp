@@ -1,5 +1,7 @@
 #include "KeruloLib/Misc/File_Jpeg.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
+
 const Element_Table<File_Jpeg> File_Jpeg::Segments = {
     {0xFF51, &File_Jpeg::Siz_Read},
     {0xFF52, &File_Jpeg::Cod_Read},
@@ -107,16 +109,10 @@ void File_Jpeg::Avi_Field_Read()
     Parse_Accept();
     Stream_Create(Stream_Kind::Video);
     if (Polarity == 0)
-    {
-        Stream_Field_Set(Video_Interlacement, u"PPF");
-        Stream_Field_Set(Video_ScanType, u"Progressive");
-    }
+        Video_Scan_Set(*this, u"Progressive");
     else if (Polarity <= 2)
     {
-        const auto Order = Polarity == 1 ? u"TFF" : u"BFF";
-        Stream_Field_Set(Video_Interlacement, Order);
-        Stream_Field_Set(Video_ScanType, u"Interlaced");
-        Stream_Field_Set(Video_ScanOrder, Order);
+        Video_Scan_Set(*this, u"Interlaced", Polarity == 1 ? u"TFF" : u"BFF");
         Height_Multiplier = 2;
     }
 }

@@ -1,5 +1,6 @@
 #include "KeruloLib/Video/File_Avc.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
 #include "KeruloLib/Video/Avc_Names.h"
 #include "KeruloLib/Video/Picture_Groups.h"
 
@@ -95,23 +96,11 @@ void File_Avc::Frame_Rate_Populate()
 
 void File_Avc::Scan_Populate()
 {
-    const auto Scan_Set = [this](const char16_t* Type, const char16_t* Interlacement) {
-        Stream_Field_Set(Video_ScanType, Type);
-        Stream_Field_Set(Video_Interlacement, Interlacement);
-    };
-    const uint64_t Field_Pairs = Top_First_Count + Bottom_First_Count;
-    if (Sequence.Is_Adaptive && Frame_Picture_Count)
-        Scan_Set(u"MBAFF", u"MBAFF");
-    else if (Field_Pairs)
-        Scan_Set(u"Interlaced", u"Interlaced");
-    else
-        Scan_Set(u"Progressive", u"PPF");
-    if (!Top_First_Count != !Bottom_First_Count)
-    {
-        const auto* const Order = Top_First_Count ? u"TFF" : u"BFF";
-        Stream_Field_Set(Video_ScanOrder, Order);
-        Stream_Field_Set(Video_Interlacement, Order, Replace);
-    }
+    const bool Has_Fields = Top_First_Count || Bottom_First_Count;
+    const auto* const Type = Sequence.Is_Adaptive && Frame_Picture_Count ? u"MBAFF"
+                             : Has_Fields                                ? u"Interlaced"
+                                                                         : u"Progressive";
+    Video_Scan_Set(*this, Type, Field_Order_Name(Top_First_Count, Bottom_First_Count));
     // With the order of type 1 the pictures are known as they are decoded only.
     if (Sequence.Order_Type != 1)
         if (const auto Name = Picture_Groups_Name(Picture_Types(), Frame_Count, Frame_Count >= 10 * Frame_Count_Limit);

@@ -1,5 +1,7 @@
 #include "KeruloLib/Video/File_AvsV.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
+
 #include <algorithm>
 
 File_AvsV::File_AvsV()
@@ -200,18 +202,7 @@ void File_AvsV::Scan_Populate()
     if (!Picture_Count || (Progressive_Count && Progressive_Count != Picture_Count))
         return; // some of each
     if (Sequence.Progressive || Progressive_Count)
-    {
-        Stream_Field_Set(Video_ScanType, u"Progressive");
-        Stream_Field_Set(Video_Interlacement, u"PPF");
-        return;
-    }
-    Stream_Field_Set(Video_ScanType, u"Interlaced");
-    if (!Top_First_Count == !Bottom_First_Count)
-    {
-        Stream_Field_Set(Video_Interlacement, u"Interlaced");
-        return;
-    }
-    const auto Order = Top_First_Count ? u"TFF" : u"BFF";
-    Stream_Field_Set(Video_ScanOrder, Order);
-    Stream_Field_Set(Video_Interlacement, Order);
+        Video_Scan_Set(*this, u"Progressive");
+    else
+        Video_Scan_Set(*this, u"Interlaced", Field_Order_Name(Top_First_Count, Bottom_First_Count));
 }

@@ -1,5 +1,7 @@
 #include "KeruloLib/Video/File_Dirac.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
+
 #include <algorithm>
 #include <string_view>
 
@@ -214,8 +216,5 @@ void File_Dirac::Streams_Populate()
     if (Format.Chroma_Format < std::size(Chroma_Formats))
         Stream_Field_Set(Video_Colorimetry, Chroma_Formats[Format.Chroma_Format]);
     if (Format.Source_Sampling <= 1)
-    {
-        Stream_Field_Set(Video_ScanType, Format.Source_Sampling ? u"Interlaced" : u"Progressive");
-        Stream_Field_Set(Video_Interlacement, Format.Source_Sampling ? u"Interlaced" : u"PPF");
-    }
+        Video_Scan_Set(*this, Format.Source_Sampling ? u"Interlaced" : u"Progressive");
 }

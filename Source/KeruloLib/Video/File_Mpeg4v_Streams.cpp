@@ -1,3 +1,4 @@
+#include "KeruloLib/Framework/Video_Scan.h"
 #include "KeruloLib/Video/Encoder_Text.h"
 #include "KeruloLib/Video/File_Mpeg4v.h"
 
@@ -243,19 +244,8 @@ void File_Mpeg4v::Matrix_Populate()
 
 void File_Mpeg4v::Scan_Populate()
 {
-    if (!Video->Interlaced)
-    {
-        Stream_Field_Set(Video_ScanType, u"Progressive");
-        Stream_Field_Set(Video_Interlacement, u"PPF");
-        return;
-    }
-    Stream_Field_Set(Video_ScanType, u"Interlaced");
-    if (!Top_First_Count == !Bottom_First_Count)
-    {
-        Stream_Field_Set(Video_Interlacement, u"Interlaced");
-        return;
-    }
-    const auto* const Order = Top_First_Count ? u"TFF" : u"BFF";
-    Stream_Field_Set(Video_ScanOrder, Order);
-    Stream_Field_Set(Video_Interlacement, Order);
+    if (Video->Interlaced)
+        Video_Scan_Set(*this, u"Interlaced", Field_Order_Name(Top_First_Count, Bottom_First_Count));
+    else
+        Video_Scan_Set(*this, u"Progressive");
 }

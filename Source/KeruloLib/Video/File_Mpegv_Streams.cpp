@@ -1,5 +1,6 @@
 #include "KeruloLib/Video/File_Mpegv.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
 #include "KeruloLib/Video/Mpegv_Names.h"
 #include "KeruloLib/Video/Picture_Groups.h"
 #include "KeruloLib/Video/Pulldown.h"
@@ -101,33 +102,19 @@ double File_Mpegv::Display_Aspect_Ratio() const
 
 void File_Mpegv::Scan_Populate()
 {
-    const auto Progressive_Set = [this] {
-        Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
-        Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
-    };
     if (Mpeg_Version == 1)
     {
-        Progressive_Set();
+        Video_Scan_Set(*this, u"Progressive");
         return;
     }
     if (!Frame_Count || (Progressive_Count && Progressive_Count != Frame_Count))
         return; // of both kinds
 
-    const bool Is_Ordered = !Top_First_Count != !Bottom_First_Count;
-    const auto* const Order = Top_First_Count ? u"TFF" : u"BFF";
-    if (Sequence_More.Progressive || Progressive_Count)
-    {
-        Progressive_Set();
-        if (!Sequence_More.Progressive && Is_Ordered)
-            Stream_Field_Set(Video_ScanOrder, Order);
-    }
+    if (Sequence_More.Progressive)
+        Video_Scan_Set(*this, u"Progressive");
     else
-    {
-        Stream_Field_Set(Video_ScanType, u"Interlaced");
-        Stream_Field_Set(Video_Interlacement, Is_Ordered ? Order : u"Interlaced");
-        if (Is_Ordered)
-            Stream_Field_Set(Video_ScanOrder, Order);
-    }
+        Video_Scan_Set(*this, Progressive_Count ? u"Progressive" : u"Interlaced",
+            Field_Order_Name(Top_First_Count, Bottom_First_Count));
     Pulldown_Populate();
     Gop_Populate();
 }
@@ -141,10 +128,8 @@ void File_Mpegv::Pulldown_Populate()
     const auto* const Found = Pulldown_Find(Fields);
     if (!Found)
         return;
-    Stream_Field_Set(Video_ScanOrder, Found->Name, Replace);
+    Video_Scan_Set(*this, u"Progressive", Found->Name, Replace);
     Stream_Field_Set(Video_FrameRate, Frame_Rate() * Found->Frames_Kept, Replace);
-    Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
-    Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
 }
 
 void File_Mpegv::Gop_Populate()

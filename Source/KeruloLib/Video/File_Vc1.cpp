@@ -1,5 +1,6 @@
 #include "KeruloLib/Video/File_Vc1.h"
 
+#include "KeruloLib/Framework/Video_Scan.h"
 #include "KeruloLib/Video/Pulldown.h"
 
 namespace
@@ -266,17 +267,14 @@ void File_Vc1::Scan_Populate()
         return; // only the frames tell
     const bool Is_Interlaced = Header.Interlaced && Progressive_Count < Frame_Count;
     const auto* const Type = !Is_Interlaced ? u"Progressive" : Progressive_Count ? u"Mixed" : u"Interlaced";
-    Stream_Field_Set(Video_ScanType, Type);
-    Stream_Field_Set(Video_Interlacement, Is_Interlaced ? Type : u"PPF");
+    Video_Scan_Set(*this, Type);
     if (Header.Interlaced)
         Stream_Field_Set(Video_ScanOrder, Bottom_First_Count ? u"BFF" : u"TFF");
 
     const auto* const Film = Pulldown_Find(Fields_Shown);
     if (!Film)
         return;
-    Stream_Field_Set(Video_ScanOrder, Film->Name, Replace);
+    Video_Scan_Set(*this, u"Progressive", Film->Name, Replace);
     if (const double Rate = Frame_Rate(); Rate > 0)
         Stream_Field_Set(Video_FrameRate, Rate * Film->Frames_Kept, Replace);
-    Stream_Field_Set(Video_ScanType, u"Progressive", Replace);
-    Stream_Field_Set(Video_Interlacement, u"PPF", Replace);
 }
