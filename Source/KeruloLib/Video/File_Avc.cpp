@@ -285,11 +285,11 @@ void File_Avc::Sequence_Set_Read(Unit_Type Type)
         New.Order_Bits = Golomb_Limited_Read(12) + 4;
     else if (New.Order_Type == 1)
     {
-        Bits_Skip_Flag();
-        Bits_Skip_Golomb();
-        Bits_Skip_Golomb();
+        New.Order_As_Expected = Bits_Read_Flag();
+        New.Order_Unreferred = Bits_Read_Golomb_Signed();
+        New.Order_Bottom = Bits_Read_Golomb_Signed();
         for (uint32_t Count = Golomb_Limited_Read(255); Count && Span_Is_Healthy(); Count--)
-            Bits_Skip_Golomb();
+            New.Order_Cycle.push_back(Bits_Read_Golomb_Signed());
     }
     New.Reference_Frames = Bits_Read_Golomb();
     Bits_Skip_Flag();
@@ -447,6 +447,8 @@ void File_Avc::Slice_Read(std::span<const uint8_t> Unit)
     if (Is_Idr)
         Bits_Skip_Golomb();
     const uint32_t Order = Sequence.Order_Type ? 0 : Bits_Read_U32(Sequence.Order_Bits);
+    const int64_t Order_Change =
+        Sequence.Order_Type == 1 && !Sequence.Order_As_Expected ? Bits_Read_Golomb_Signed() : 0;
     if (!Span_Is_Healthy())
         return;
 
@@ -462,8 +464,11 @@ void File_Avc::Slice_Read(std::span<const uint8_t> Unit)
         Coded_Field.Awaits_Field = Is_Field && !Coded_Field.Is_Second;
         Coded_Field.Is_Bottom = Is_Bottom;
         Coded_Field.Number = Number;
-        const int64_t Order_Count =
-            Sequence.Order_Type ? static_cast<int64_t>(Frame_Count) : Picture_Order_Count(Order, Is_Idr, Is_Reference);
+        const int64_t Order_Count = !Sequence.Order_Type ? Picture_Order_Count(Order, Is_Idr, Is_Reference)
+                                    : Sequence.Order_Type == 1
+                                        ? Picture_Order_Expected(Number, Is_Idr, Is_Reference) + Order_Change +
+                                              (Is_Bottom ? Sequence.Order_Bottom : 0)
+                                        : static_cast<int64_t>(Frame_Count);
         if (!Coded_Field.Is_Second)
         {
             Picture_Begin(Order_Count, Is_Idr);
@@ -498,6 +503,24 @@ int64_t File_Avc::Picture_Order_Count(uint32_t Lsb, bool Is_Idr, bool Is_Referen
         Order_Low = Lsb;
     }
     return High + Lsb;
+}
+
+/// H.264, 8.2.1.2: the reference pictures follow a pattern of distances.
+int64_t File_Avc::Picture_Order_Expected(uint32_t Number, bool Is_Idr, bool Is_Reference)
+{
+    if (Is_Idr)
+        Order_High = 0;
+    else if (Number < Order_Low)
+        Order_High += int64_t{1} << Sequence.Frame_Number_Bits;
+    Order_Low = Number;
+
+    const auto& Cycle = Sequence.Order_Cycle;
+    const uint64_t Numbers = Order_High + Number;
+    const uint64_t Steps = Is_Reference || !Numbers ? Numbers : Numbers - 1;
+    uint64_t Expected = Is_Reference ? 0 : Sequence.Order_Unreferred;
+    for (size_t Index = 0; Index < Cycle.size() && Index < Steps; Index++)
+        Expected += Cycle[Index] * ((Steps - Index - 1) / Cycle.size() + 1);
+    return static_cast<int32_t>(Expected); // of a damaged stream it may go round
 }
 
 void File_Avc::Picture_Begin(int64_t Order, bool Is_Idr)

@@ -68,6 +68,7 @@ private:
         std::vector<std::vector<uint8_t>> Captions; ///< cc_data structures
     };
     int64_t Picture_Order_Count(uint32_t Lsb, bool Is_Idr, bool Is_Reference);
+    int64_t Picture_Order_Expected(uint32_t Number, bool Is_Idr, bool Is_Reference);
     void Picture_Begin(int64_t Order, bool Is_Idr);
     static size_t Picture_Insert(std::vector<Picture>& Pictures, Picture Added);
     void Pictures_Show(size_t Count);
@@ -117,6 +118,11 @@ private:
         uint32_t Frame_Number_Bits = 4;
         uint32_t Order_Type = 0;
         uint32_t Order_Bits = 4;
+        // For Order_Type 1, the distances between pictures.
+        bool Order_As_Expected = false; ///< no slice tells another one
+        int32_t Order_Unreferred = 0;   ///< for a picture that no other refers to
+        int32_t Order_Bottom = 0;       ///< from the top to the bottom field
+        std::vector<int32_t> Order_Cycle;
         uint32_t Reference_Frames = 0;
         uint64_t Width_Units = 0; ///< in macroblocks
         uint64_t Height_Units = 0;
@@ -153,7 +159,7 @@ private:
     uint8_t Frame_Repeat = 1; ///< how often each picture is shown
     bool Units_Unwanted = false;
 
-    int64_t Order_High = 0; ///< of the last reference picture
+    int64_t Order_High = 0; ///< of the last reference picture; with Order_Type 1 of the last picture's number
     uint32_t Order_Low = 0;
     struct
     {

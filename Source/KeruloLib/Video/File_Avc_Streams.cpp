@@ -101,11 +101,9 @@ void File_Avc::Scan_Populate()
                              : Has_Fields                                ? u"Interlaced"
                                                                          : u"Progressive";
     Video_Scan_Set(*this, Type, Field_Order_Name(Top_First_Count, Bottom_First_Count));
-    // With the order of type 1 the pictures are known as they are decoded only.
-    if (Sequence.Order_Type != 1)
-        if (const auto Name = Picture_Groups_Name(Picture_Types(), Frame_Count, Frame_Count >= 10 * Frame_Count_Limit);
-            !Name.empty())
-            Stream_Field_Set(Video_Format_Settings_GOP, Name);
+    if (const auto Name = Picture_Groups_Name(Picture_Types(), Frame_Count, Frame_Count >= 10 * Frame_Count_Limit);
+        !Name.empty())
+        Stream_Field_Set(Video_Format_Settings_GOP, Name);
 }
 
 void File_Avc::Encoder_Populate()
