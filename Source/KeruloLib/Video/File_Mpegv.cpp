@@ -358,6 +358,8 @@ void File_Mpegv::Streams_Conclude()
     Duration_Conclude();
     if (!Is_Subparser && Input_Size != Unknown)
         Stream_Field_Set(0, Video_StreamSize, Input_Size); // no container takes any of it
+    for (const auto Carriage : {Atsc, Scte_20})
+        Captions_Show(Carriage);
     for (auto* const Carrier : Carriers())
         if (Carrier->Is_Accepted() && !Carrier->Is_Finished())
         {

@@ -76,6 +76,7 @@ private:
     };
     void User_Data_Read();
     void Caption_Hold(Caption_Carriage Carriage);
+    void Captions_Show(Caption_Carriage Carriage);
     void Caption_Feed(Caption_Carriage Carriage, const Caption_Payload& Payload);
     void Ancillary_Take();
     void Encoder_Text_Read();

@@ -112,13 +112,16 @@ void File_Mpegv::Caption_Hold(Caption_Carriage Carriage)
     if (Held.size() < 2)
         Held.push_back(std::move(Payload));
 
-    const auto Begin = Frames.begin() + static_cast<ptrdiff_t>(Next);
-    if (!std::all_of(Begin, Frames.end(), Is_Ready))
-        return;
-    for (auto Shown = Begin; Shown != Frames.end(); ++Shown)
-        for (const auto& Shown_Payload : Shown->Captions[Carriage])
-            Caption_Feed(Carriage, Shown_Payload);
-    Next = Frames.size();
+    if (std::all_of(Frames.begin() + static_cast<ptrdiff_t>(Next), Frames.end(), Is_Ready))
+        Captions_Show(Carriage);
+}
+
+/// Those of all frames that were read.
+void File_Mpegv::Captions_Show(Caption_Carriage Carriage)
+{
+    for (size_t& Next = Captions_Next[Carriage]; Next < Frames.size(); Next++)
+        for (const auto& Payload : Frames[Next].Captions[Carriage])
+            Caption_Feed(Carriage, Payload);
 }
 
 void File_Mpegv::Caption_Feed(Caption_Carriage Carriage, const Caption_Payload& Payload)
