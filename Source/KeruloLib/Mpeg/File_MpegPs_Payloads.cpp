@@ -371,7 +371,7 @@ void File_MpegPs::Video_Begin()
         Mpegv_Add();
         break;
     case 0x10:
-        Candidate_Add(Record, u"Mpeg4v", 1, true);
+        Candidate_Add(Record, u"Mpeg4v", 0, true);
         break;
     case Type_Avc:
         Avc_Add(false);

@@ -7,6 +7,7 @@
 namespace
 {
 constexpr uint64_t End_Size = 1024 * 1024; ///< what is read of the end of a long stream
+constexpr size_t Times_Minimum = 5;        ///< that show a frame rate
 }
 
 File_Mpeg4v::File_Mpeg4v()
@@ -378,8 +379,10 @@ void File_Mpeg4v::Picture_Time_Count(Picture_Type Type, uint32_t Seconds, uint32
         Second_Before = *Second;
         *Second += Seconds;
     }
-    const int64_t Time =
-        (Is_Referred ? *Second : Second_Before + Seconds) * 1000 + int64_t{Increment} * 1000 / Video->Time_Resolution;
+    const int64_t Whole_Seconds = Is_Referred ? *Second : Second_Before + Seconds;
+    if (Times.size() < Frame_Count_Limit)
+        Times.push_back(Whole_Seconds * Video->Time_Resolution + Increment);
+    const int64_t Time = Whole_Seconds * 1000 + int64_t{Increment} * 1000 / Video->Time_Resolution;
     Time_First = std::min(Time_First.value_or(Time), Time);
     Time_Last = std::max(Time_Last.value_or(Time), Time);
     if (!Is_Referred || !Is_Coded)
@@ -388,6 +391,22 @@ void File_Mpeg4v::Picture_Time_Count(Picture_Type Type, uint32_t Seconds, uint32
     if (Time_Referred && Time <= *Time_Referred)
         Times_Go_On = false;
     Time_Referred = Time;
+}
+
+/// The distance of the pictures in Time_Resolution: 0 when the stream doesn't tell it and its pictures differ.
+int64_t File_Mpeg4v::Picture_Increment() const
+{
+    if (Video->Fixed_Increment)
+        return Video->Fixed_Increment;
+    auto Shown = Times;
+    std::ranges::sort(Shown);
+    Shown.erase(std::ranges::unique(Shown).begin(), Shown.end()); // pictures that only repeat another
+    if (Shown.size() < Times_Minimum)
+        return 0;
+    Shown.pop_back(); // some before it may be still to come
+    const int64_t Increment = Shown[1] - Shown[0];
+    const auto Differs = [=](int64_t One, int64_t Next) { return Next - One != Increment; };
+    return std::ranges::adjacent_find(Shown, Differs) == Shown.end() ? Increment : 0;
 }
 
 void File_Mpeg4v::Streams_Conclude()
@@ -399,8 +418,7 @@ void File_Mpeg4v::Streams_Conclude()
     if (!Second || !Time_First || !Times_Go_On)
         return;
     double Duration = static_cast<double>(*Time_Last - *Time_First);
-    if (Video->Fixed_Increment)
-        Duration += 1000.0 * Video->Fixed_Increment / Video->Time_Resolution;
+    Duration += 1000.0 * static_cast<double>(Picture_Increment()) / Video->Time_Resolution;
     if (Duration > 0)
         Stream_Field_Set(0, Video_Duration, std::llround(Duration));
 }

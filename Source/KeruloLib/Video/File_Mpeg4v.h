@@ -61,6 +61,7 @@ private:
     void Picture_Read();
     void Picture_Scan_Read(Picture_Type Type);
     void Picture_Time_Count(Picture_Type Type, uint32_t Seconds, uint32_t Increment, bool Is_Coded);
+    int64_t Picture_Increment() const;
 
     // User data (File_Mpeg4v_Streams.cpp)
     void User_Data_Read();
@@ -129,6 +130,7 @@ private:
     std::optional<int64_t> Time_Last;
     std::optional<int64_t> Time_Referred; ///< of the last picture that is no B picture
     bool Times_Go_On = true;
+    std::vector<int64_t> Times; ///< of the first pictures, in parts of a second
 
     Text_String Library_Text; ///< what the encoder says of itself
     Text_String Library_Name;

@@ -175,6 +175,9 @@ void File_Mpeg4v::Streams_Populate()
         Stream_Field_Set(Video_Encoded_Library_Date, Library_Date);
     }
     Camera_Populate();
+    if (Video && Stream_Field_Get(0, Video_FrameRate).empty())
+        if (const auto Increment = Picture_Increment())
+            Stream_Field_Set(Video_FrameRate, static_cast<double>(Video->Time_Resolution) / Increment);
 }
 
 void File_Mpeg4v::Size_Populate()
