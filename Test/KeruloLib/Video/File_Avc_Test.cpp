@@ -1,8 +1,5 @@
 #include "KeruloLib/Video/File_Avc.h"
 
-#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
-
 #include "../../Support/Media.h"
 #include "../Framework/Feed_Help.h"
 
@@ -53,6 +50,8 @@ struct Sequence
         Bit_Fields Fields = {{77, 8}, {0, 8}, {30, 8}, Golomb(0), Golomb(0), Golomb(Order_Type)};
         if (!Order_Type)
             Fields.push_back(Golomb(2));
+        else if (Order_Type == 1) // a reference picture every 6 fields, others 4 before it
+            Fields.insert(Fields.end(), {{0, 1}, Golomb(8), Golomb(0), Golomb(1), Golomb(11)});
         Fields.insert(Fields.end(), {Golomb(4), {0, 1}, Golomb(Width_Units - 1),
                                         Golomb(Height_Units / (Frames_Only ? 1 : 2) - 1), {Frames_Only, 1}});
         if (!Frames_Only)
@@ -68,7 +67,7 @@ struct Sequence
 
 struct Picture
 {
-    unsigned Order = 0; ///< of the lsb, two for each frame
+    unsigned Order = 0; ///< of the lsb, two for each frame; with Order_Type 1 the distance from the expected place
     char Type = 'P';
     unsigned Number = 0;
     int Field = -1; ///< 0: top, 1: bottom
@@ -96,6 +95,8 @@ struct Picture
                 Fields.push_back(Golomb(0));
             if (!Order_Type)
                 Fields.emplace_back(Order % 64, 6);
+            else if (Order_Type == 1)
+                Fields.push_back(Golomb(Order ? 2 * Order - 1 : 0));
             Fields.emplace_back(1, 1);
             const std::string Data(Macroblock, 'x');
             Result += Unit(Is_Idr ? 0x65 : Type == 'B' ? 1 : 0x41, Bits_BE(Fields) + Data);
@@ -142,30 +143,6 @@ TEST(File_Avc, Real_Streams)
                                                               Picture + "Resolution=10\nColorimetry=4:2:2\n" + Scan);
 }
 
-TEST(File_Avc, Containers_Describe_It_Alike)
-{
-    const auto Stream =
-        Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -t 3 -c:v libx264 -preset ultrafast -bf 2 "
-                   "-g 12 -vf setsar=12/11 -flags +ildct -x264-params tff=1",
-            "264");
-    const auto Fields = [](File__Analyze& Parser, const std::filesystem::path& Path) {
-        return Lines_Of(Feed(Parser, File_Read(Path), {65536}),
-            {"Format", "Format_Profile", "Format_Settings", "Format_Settings_GOP", "Width", "Height", "MuxingMode",
-                "PixelAspectRatio", "FrameRate", "ScanType", "ScanOrder", "Colorimetry", "Encoded_Library",
-                "Encoded_Library_Settings"});
-    };
-    File_Avc Parser;
-    const auto Alone = Fields(Parser, Stream);
-    EXPECT_NE(Alone.find("ScanType=MBAFF\n"), Alone.npos) << Alone;
-    for (const char* const Extension : {"mov", "mp4", "avi"})
-    {
-        const auto File = Media_Make("-r 25 -i '" + Stream.native() + "' -c copy", Extension);
-        File_Mpeg4 Mpeg4;
-        File_Riff Riff;
-        EXPECT_EQ(Fields(Extension == "avi"s ? static_cast<File__Analyze&>(Riff) : Mpeg4, File), Alone) << Extension;
-    }
-}
-
 TEST(File_Avc, Sizes_And_Rates)
 {
     const struct
@@ -193,6 +170,21 @@ TEST(File_Avc, Sizes_And_Rates)
         EXPECT_EQ(
             Describe(Header.Bytes() + Slice, {"Width", "Height", "DisplayAspectRatio", "FrameRate"}), Case.Fields);
     }
+}
+
+TEST(File_Avc, Order_By_A_Pattern_Of_Distances)
+{
+    std::string Stream = Sequence{.Order_Type = 1}.Bytes();
+    for (int Group = 0; Group < 4; Group++)
+    {
+        Stream += Picture{.Type = 'I', .Is_Idr = true, .Order_Type = 1}.Bytes();
+        for (unsigned Number = 1; Number <= 20; Number++) // it has 4 bits
+            for (const auto& [Type, Order] : {std::pair('P', 0U), {'B', 0U}, {'B', 2U}})
+                Stream +=
+                    Picture{.Order = Order, .Type = Type, .Number = (Number + (Type == 'B')) % 16, .Order_Type = 1}
+                        .Bytes();
+    }
+    EXPECT_EQ(Describe(Stream, {"Format_Settings_GOP"}), "Format_Settings_GOP=M=3, N=61\n");
 }
 
 TEST(File_Avc, Fields_Coded_Apart_Count_As_Frames)

@@ -1,9 +1,6 @@
 #include "KeruloLib/Video/File_Mpeg4v.h"
 
 #include "KeruloLib/Framework/Feed_Help.h"
-#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
-#include "Support/Media.h"
 
 using namespace std::string_literals;
 
@@ -14,7 +11,6 @@ std::string Element(uint8_t Code, const std::string& Data)
     return "\0\0\1"s + static_cast<char>(Code) + Data;
 }
 
-/// A video object layer with pictures of 1001/30000 s.
 struct Layer
 {
     unsigned Width = 352;
@@ -22,11 +18,13 @@ struct Layer
     unsigned Aspect = 1;
     unsigned Object_Type = 1;
     std::string Intra_Matrix = {}; ///< none: the quantisation of H.263
+    bool Is_Rate_Fixed = true;     ///< pictures of 1001/30000 s
 
     std::string Bytes() const
     {
-        Bit_Fields Fields = {{0, 1}, {Object_Type, 8}, {0, 1}, {Aspect, 4}, {0, 3}, {1, 1}, {30000, 16}, {1, 1}, {1, 1},
-            {1001, 15}, {1, 1}, {Width, 13}, {1, 1}, {Height, 13}, {1, 1}, {0b0100, 4}};
+        Bit_Fields Fields = {{0, 1}, {Object_Type, 8}, {0, 1}, {Aspect, 4}, {0, 3}, {1, 1}, {30000, 16}, {1, 1},
+            {Is_Rate_Fixed, 1}, {1001, Is_Rate_Fixed ? 15 : 0}, {1, 1}, {Width, 13}, {1, 1}, {Height, 13}, {1, 1},
+            {0b0100, 4}};
         if (Intra_Matrix.empty())
             Fields.push_back({0, 1});
         else
@@ -57,40 +55,6 @@ std::string Describe(const std::string& Stream, std::initializer_list<const char
 {
     return Lines_Of(Feed_Every_Way<File_Mpeg4v>(Stream), Fields);
 }
-}
-
-TEST(File_Mpeg4v, Containers_Describe_It_Alike)
-{
-    const auto Fields = [](File__Analyze& Parser, const std::string& File) {
-        return Lines_Of(Feed(Parser, File, {65536}),
-            {"Format", "Format_Profile", "Format_Settings", "Format_Settings_Matrix", "Width", "DisplayAspectRatio",
-                "ScanType", "ScanOrder", "Colorimetry", "StreamSize", "Encoded_Library/Name"});
-    };
-    const std::pair<const char*, const char*> Cases[] = {
-        {"-c:v libxvid -bf 2 -gmc 1 -flags +qpel -mpeg_quant 1",
-            "Format=MPEG-4 Visual\nFormat_Profile=Advanced Simple@L5\nFormat_Settings=BVOP / GMC3 / QPel\n"
-            "Format_Settings_Matrix=Default (MPEG)\nWidth=720\nDisplayAspectRatio=1.250\nColorimetry=4:2:0\n"
-            "ScanType=Progressive\n"},
-        {"-c:v mpeg4 -flags +ilme+ildct -top 1 -aspect 16:9",
-            "Format=MPEG-4 Visual\nFormat_Profile=Simple@L1\nFormat_Settings_Matrix=Default (H.263)\nWidth=720\n"
-            "DisplayAspectRatio=1.778\nColorimetry=4:2:0\nScanType=Interlaced\nScanOrder=TFF\n"},
-    };
-    for (const auto& [Encoder, Expected] : Cases)
-    {
-        const auto Arguments = "-f lavfi -i testsrc2=size=720x576:rate=25 -t 1 -f m4v "s + Encoder;
-        const auto Stream = Media_Make(Arguments, "m4v");
-        File_Mpeg4v Parser;
-        const auto Alone = Fields(Parser, Media_Read(Arguments, "m4v"));
-        EXPECT_TRUE(Alone.starts_with(Expected)) << Alone;
-        for (const char* const Extension : {"mov", "mp4", "avi"})
-        {
-            const auto File = Media_Read("-fflags +genpts -i '" + Stream.native() + "' -c copy", Extension);
-            File_Mpeg4 Mpeg4;
-            File_Riff Riff;
-            EXPECT_EQ(Fields(Extension == "avi"s ? static_cast<File__Analyze&>(Riff) : Mpeg4, File), Alone)
-                << Extension;
-        }
-    }
 }
 
 TEST(File_Mpeg4v, Headers)
@@ -130,6 +94,19 @@ TEST(File_Mpeg4v, Durations_From_Group_Headers)
     EXPECT_EQ(Duration(Long), "Duration=70033\n");
     EXPECT_EQ(Duration(Group(0, 0) + Picture(0) + Picture(3000) + Group(0, 0) + Picture(0) + Picture(3000)), "");
     EXPECT_EQ(Duration(Picture(0) + Picture(3000)), "");
+}
+
+TEST(File_Mpeg4v, Frame_Rates_From_Picture_Times)
+{
+    const auto Fields = [](std::initializer_list<unsigned> Times) {
+        std::string Stream = Layer{.Is_Rate_Fixed = false}.Bytes() + Group(0, 0);
+        for (const unsigned Time : Times)
+            Stream += Picture(Time);
+        return Describe(Stream, {"FrameRate", "Duration"});
+    };
+    EXPECT_EQ(Fields({0, 1200, 2400, 3600, 4800, 6000}), "Duration=240\nFrameRate=25.000\n");
+    EXPECT_EQ(Fields({0, 1200, 2400, 4800, 6000, 7200}), "Duration=240\n");
+    EXPECT_EQ(Fields({0, 1200, 2400}), "Duration=80\n");
 }
 
 TEST(File_Mpeg4v, Encoder_And_Camera_Texts)

@@ -1,6 +1,5 @@
 #include "KeruloLib/Video/File_Mpegv.h"
 
-#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include "../../Support/Avi_File.h"
@@ -143,26 +142,6 @@ TEST(File_Mpegv, Real_Streams)
         "FrameRate=25.000\nScanType=Progressive\nBufferSize=34816\n");
 }
 
-TEST(File_Mpegv, Containers_Describe_It_Alike)
-{
-    const auto Stream =
-        Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -t 3 -b:v 1M -bf 2 -g 12 -aspect 16:9", "m2v");
-    const auto Fields = [](File__Analyze& Parser, const std::filesystem::path& Path) {
-        return Lines_Of(Feed(Parser, File_Read(Path), {65536}),
-            {"Format", "Format_Version", "Format_Profile", "Format_Settings_GOP", "Width", "Height",
-                "DisplayAspectRatio", "Duration", "ScanType", "Colorimetry", "BufferSize", "StreamSize"});
-    };
-    File_Mpegv Parser;
-    const auto Alone = Fields(Parser, Stream);
-    for (const char* const Extension : {"mov", "mp4", "avi"})
-    {
-        const auto File = Media_Make("-i '" + Stream.native() + "' -c copy", Extension);
-        File_Mpeg4 Mpeg4;
-        File_Riff Riff;
-        EXPECT_EQ(Fields(Extension == "avi"s ? static_cast<File__Analyze&>(Riff) : Mpeg4, File), Alone) << Extension;
-    }
-}
-
 TEST(File_Mpegv, Aspect_Ratios)
 {
     const struct
@@ -263,6 +242,12 @@ TEST(File_Mpegv, Captions_Are_Text_Streams)
         Late +=
             Picture{.Number = Number, .User_Data = Number < 12 ? "" : Captions(Number < 16 ? Direct : "Hi")}.Bytes();
     EXPECT_EQ(Texts(Late), Found);
+
+    // Those that still wait for others are read at the end.
+    std::string Held = Sequence().Bytes();
+    for (const unsigned Number : {0, 1, 2, 3})
+        Held += Picture{.Number = Number, .User_Data = Number < 2 ? "" : Captions(Number == 2 ? Direct : "Hi")}.Bytes();
+    EXPECT_EQ(Texts(Held), Found);
 
     // The second field has its own.
     std::string Fields = Sequence().Bytes();

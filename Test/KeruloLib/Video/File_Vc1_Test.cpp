@@ -1,10 +1,6 @@
 #include "KeruloLib/Video/File_Vc1.h"
 
-#include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Framework/Feed_Help.h"
-#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
-#include "Support/Temporary_Folder.h"
 
 using namespace std::string_literals;
 
@@ -92,43 +88,6 @@ TEST(File_Vc1, Interlaced_Frames_And_Film)
         Film.insert(Film.end(), {Frame(Progressive, true, true), Frame(Progressive, true, false, true),
                                     Frame(Progressive, false, true), Frame(In_Fields, false, false, true)});
     EXPECT_EQ(Scan(Film), "FrameRate=23.976\nScanType=Progressive\nScanOrder=2:3 Pulldown\n");
-}
-
-TEST(File_Vc1, Containers_Describe_It_Alike)
-{
-    const Temporary_Folder Folder;
-    const auto Path = Folder.Root / "Stream.vc1";
-    std::string Bytes = Stream{.Interlaced = true}.Bytes();
-    for (int Count = 0; Count < 10; Count++)
-        Bytes += Frame(In_Frame, false) + std::string(300, 'x');
-    std::ofstream(Path, std::ios::binary) << Bytes;
-
-    const auto Fields = [](File__Analyze& Parser, const std::string& File) {
-        return Lines_Of(Feed(Parser, File, {65536}),
-            {"Format", "Format_Profile", "Width", "PixelAspectRatio", "ScanType", "ScanOrder", "Colorimetry"});
-    };
-    File_Vc1 Parser;
-    const auto Alone = Fields(Parser, Bytes);
-    EXPECT_NE(Alone.find("ScanType=Interlaced\nScanOrder=BFF"), Alone.npos) << Alone;
-    for (const char* const Extension : {"mov", "mp4", "avi", "mkv"})
-    {
-        const auto Container = Folder.Root / ("Stream."s + Extension);
-        ASSERT_EQ(std::system(("ffmpeg -nostdin -v error -fflags +genpts -f vc1 -i '" + Path.native() +
-                               "' -c copy -copyinkf '" + Container.native() + "'")
-                                  .c_str()),
-            0);
-        std::ostringstream Content;
-        Content << std::ifstream(Container, std::ios::binary).rdbuf();
-        File_Mpeg4 Mpeg4;
-        File_Riff Riff;
-        File_Mk Mk;
-        EXPECT_EQ(Fields(Extension == "avi"s   ? static_cast<File__Analyze&>(Riff)
-                         : Extension == "mkv"s ? static_cast<File__Analyze&>(Mk)
-                                               : Mpeg4,
-                      Content.str()),
-            Alone)
-            << Extension;
-    }
 }
 
 TEST(File_Vc1, Codec_Data_Of_Containers)

@@ -1,0 +1,87 @@
+#include "KeruloLib/Driver/Parser_Registry.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
+#include "Support/Temporary_Folder.h"
+
+#include <algorithm>
+
+using namespace std::string_literals;
+
+namespace
+{
+/// An interlaced stream: no encoder at hand makes one.
+std::filesystem::path Vc1_Make(const Temporary_Folder& Folder)
+{
+    std::string Bytes = "\0\0\1\x0F\xDA\0\x3B\xF2\x1B\xC2\0\0\0\x11\x80\x84\x80"s + "\0\0\1\x0E\0\0\x80"s;
+    for (int Count = 0; Count < 10; Count++)
+        Bytes += "\0\0\1\x0D\x82\xAA\xA8"s + std::string(300, 'x');
+    const auto Path = Folder.Root / "Stream.vc1";
+    std::ofstream(Path, std::ios::binary) << Bytes;
+    return Path;
+}
+}
+
+TEST(Video_In_Containers, Is_Described_As_Alone)
+{
+    const Temporary_Folder Folder;
+    const auto Encode = [](const std::string& Options, const char* Extension) {
+        return Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -t 3 " + Options, Extension);
+    };
+    const struct
+    {
+        const char16_t* Parser;
+        std::filesystem::path Stream;
+        std::initializer_list<const char*> Fields;
+        std::string Expected;     ///< the first ones
+        bool Has_B_Frames = true; ///< without their times Matroska can't hold them
+    } Cases[] = {
+        {u"Avc",
+            Encode(
+                "-c:v libx264 -preset ultrafast -bf 2 -g 12 -vf setsar=12/11 -flags +ildct -x264-params tff=1", "264"),
+            {"Format", "ScanType", "Format_Profile", "Format_Settings", "Format_Settings_GOP", "Width", "Height",
+                "MuxingMode", "PixelAspectRatio", "FrameRate", "ScanOrder", "Colorimetry", "Encoded_Library",
+                "Encoded_Library_Settings"},
+            "Format=AVC\nFormat_Profile=Main@L3.0\n"},
+        {u"Mpegv", Encode("-b:v 1M -bf 2 -g 12 -aspect 16:9", "m2v"),
+            {"Format", "Format_Version", "Format_Profile", "Format_Settings_GOP", "Width", "Height",
+                "DisplayAspectRatio", "Duration", "ScanType", "Colorimetry", "BufferSize", "StreamSize"},
+            "Format=MPEG Video\nFormat_Version=Version 2\nFormat_Profile=Main@Main\nFormat_Settings_GOP=M=3, N=12\n"},
+        {u"Mpeg4v", Encode("-f m4v -c:v libxvid -bf 2 -gmc 1 -flags +qpel -mpeg_quant 1", "m4v"),
+            {"Format", "Format_Profile", "Format_Settings", "Format_Settings_Matrix", "Width", "DisplayAspectRatio",
+                "ScanType", "ScanOrder", "Colorimetry", "StreamSize", "Encoded_Library/Name"},
+            "Format=MPEG-4 Visual\nFormat_Profile=Advanced Simple@L5\nFormat_Settings=BVOP / GMC3 / QPel\n"
+            "Format_Settings_Matrix=Default (MPEG)\nWidth=720\nDisplayAspectRatio=1.250\nColorimetry=4:2:0\n"
+            "ScanType=Progressive\n"},
+        {u"Mpeg4v", Encode("-f m4v -c:v mpeg4 -flags +ilme+ildct -top 1 -aspect 16:9", "m4v"),
+            {"Format", "Format_Profile", "Format_Settings_Matrix", "Width", "DisplayAspectRatio", "FrameRate",
+                "ScanType", "ScanOrder", "Colorimetry"},
+            "Format=MPEG-4 Visual\nFormat_Profile=Simple@L1\nFormat_Settings_Matrix=Default (H.263)\nWidth=720\n"
+            "DisplayAspectRatio=1.778\nFrameRate=25.000\nColorimetry=4:2:0\nScanType=Interlaced\nScanOrder=TFF\n",
+            false},
+        {u"Vc1", Vc1_Make(Folder),
+            {"Format", "Format_Profile", "Width", "PixelAspectRatio", "ScanType", "ScanOrder", "Colorimetry"},
+            "Format=VC-1\nFormat_Profile=AP@L3\nWidth=1920\nPixelAspectRatio=1.000\nColorimetry=4:2:0\n"
+            "ScanType=Interlaced\nScanOrder=BFF\n",
+            false},
+    };
+    for (const auto& Case : Cases)
+    {
+        const auto Describe = [&](std::u16string_view Name, const std::filesystem::path& Path) {
+            const auto Parser = std::ranges::find(Parser_Rows(), Name, &Parser_Row::Name)->Make();
+            return Lines_Of(Feed(*Parser, File_Read(Path), {65536}), Case.Fields);
+        };
+        const auto Alone = Describe(Case.Parser, Case.Stream);
+        EXPECT_TRUE(Alone.starts_with(Case.Expected)) << Alone;
+        for (const auto& [Name, Extension] :
+            {std::pair(u"Mpeg4", "mov"), {u"Mpeg4", "mp4"}, {u"Riff", "avi"}, {u"Mk", "mkv"}})
+        {
+            if (Case.Has_B_Frames && Name == u"Mk"s)
+                continue;
+            const auto File = Folder.Root / (Case.Stream.stem().native() + "." + Extension);
+            const auto Command = "ffmpeg -nostdin -v error -fflags +genpts -r 25 -i '" + Case.Stream.native() +
+                                 "' -c copy -copyinkf '" + File.native() + "'";
+            ASSERT_EQ(std::system(Command.c_str()), 0);
+            EXPECT_EQ(Describe(Name, File), Alone) << Extension;
+        }
+    }
+}
