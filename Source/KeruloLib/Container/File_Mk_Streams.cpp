@@ -1,4 +1,5 @@
 #include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 #include <algorithm>
@@ -44,7 +45,11 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
         // Captions within the video.
         for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
-            Subparser_Stream_Merge(Track.Parser.get(), Stream_Kind::Text, Text, Stream_Create(Stream_Kind::Text));
+        {
+            const auto Pos = Stream_Create(Stream_Kind::Text);
+            Subparser_Stream_Merge(Track.Parser.get(), Stream_Kind::Text, Text, Pos);
+            Muxed_Stream_Describe(*this, Stream_Kind::Text, Pos, Track.Pos);
+        }
     }
 
     if (Track.Kind == Stream_Kind::Video)

@@ -184,7 +184,8 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
         const size_t Text = Stream_Create(Stream_Kind::Text);
         if (!Subparser_Stream_Merge(Parser, Stream_Kind::Text, Pos, Text))
             return;
-        const Text_String Muxing = u"MPEG Video / " + Stream_Field_Get(Text, Text_MuxingMode);
+        const Text_String Muxing =
+            Stream_Field_Get(Record.Pos, Video_Format) + u" / " + Stream_Field_Get(Text, Text_MuxingMode);
         Stream_Field_Set(Text, Text_MuxingMode, Muxing, Field_Write::Replace);
         if (!Is_Subparser)
             Stream_Field_Set(Text, Text_MuxingMode_MoreInfo,

@@ -85,3 +85,35 @@ TEST(Video_In_Containers, Is_Described_As_Alone)
         }
     }
 }
+
+TEST(Video_In_Containers, Captions_Name_Their_Video)
+{
+    // A pair of characters before each picture; the first one begins the text.
+    const auto Pictures = Media_Read(
+        "-f lavfi -i testsrc2=size=180x142:rate=25 -t 1 -c:v libx264 -bf 0 -x264-params slices=1:sliced-threads=0",
+        "264");
+    std::string Stream;
+    for (size_t Begin = 0; Begin < Pictures.size();)
+    {
+        const auto End = std::min(Pictures.find("\0\0\1"s, Begin + 3), Pictures.size());
+        const auto Type = Begin + 3 < Pictures.size() ? Pictures[Begin + 3] & 0x1F : 0;
+        if (Type == 1 || Type == 5)
+            Stream += "\0\0\1\6\4\x0E\xB5\0\x31GA94\3\x41\xFF\xFC"s + (Type == 5 ? "\x14\x29" : "Hi") + "\xFF\x80";
+        Stream += Pictures.substr(Begin, End - Begin);
+        Begin = End;
+    }
+    const Temporary_Folder Folder;
+    const auto Path = Folder.Root / "Stream.264";
+    std::ofstream(Path, std::ios::binary) << Stream;
+    for (const auto& [Name, Extension, Id] : {std::tuple(u"Mpeg4", "mov", "1"), {u"Riff", "avi", "0"},
+             {u"Mk", "mkv", "1"}, {u"MpegTs", "ts", "256"}, {u"Mxf", "mxf", "2"}})
+    {
+        const auto File = Folder.Root / ("Stream."s + Extension);
+        const auto Command =
+            "ffmpeg -nostdin -v error -fflags +genpts -i '" + Path.native() + "' -c copy '" + File.native() + "'";
+        ASSERT_EQ(std::system(Command.c_str()), 0);
+        const auto Parser = std::ranges::find(Parser_Rows(), std::u16string_view(Name), &Parser_Row::Name)->Make();
+        const auto Found = Lines_Of(Feed(*Parser, File_Read(File), {65536}), {"ID", "MuxingMode"});
+        EXPECT_TRUE(Found.starts_with("ID="s + Id + "\nID=" + Id + "-608-0\nMuxingMode=AVC / EIA-708\n")) << Found;
+    }
+}
