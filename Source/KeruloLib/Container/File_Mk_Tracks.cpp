@@ -1,3 +1,4 @@
+#include "KeruloLib/Audio/File_Aac.h"
 #include "KeruloLib/Audio/File_Flac.h"
 #include "KeruloLib/Audio/File_Wvpk.h"
 #include "KeruloLib/Container/File_Mk.h"
@@ -134,6 +135,12 @@ void File_Mk::Track_Parser_Make(Mk_Track& Track, const Text_String& Format, cons
         Parser = std::make_unique<File_Rm>(File_Rm::Content::Audio_Header);
     else if (Codec == u"A_AAC")
         Parser = Parser_Make(u"Mpeg4_AudioSpecificConfig");
+    else if (Codec.starts_with(u"A_AAC/"))
+    {
+        auto Aac = std::make_unique<File_Aac>();
+        Aac->Codec_Hint = Codec;
+        Parser = std::move(Aac);
+    }
     else if (Format == u"Theora" || Format == u"Vorbis")
         Parser = Parser_Make(u"Ogg_Laced");
     else if (Format == u"WavPack")
