@@ -35,6 +35,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"dfLa", &File_Mpeg4::Flac_Config_Read},
         {"dvc1", &File_Mpeg4::Vc1_Config_Read},
         {"esds", &File_Mpeg4::Elementary_Stream_Read},
+        {"glbl", &File_Mpeg4::Codec_Headers_Read},
         {"pasp", &File_Mpeg4::Pixel_Aspect_Read},
         {"wave", nullptr,
             {

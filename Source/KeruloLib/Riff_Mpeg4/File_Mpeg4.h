@@ -195,6 +195,7 @@ private:
     void Frame_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     void Ac3_Config_Read();
     void Flac_Config_Read();
+    void Codec_Headers_Read();
     void Bitrate_Read();
     void Bitrate_Box_Read();
     void Bitrates_Set(uint32_t Average, uint32_t Maximum);

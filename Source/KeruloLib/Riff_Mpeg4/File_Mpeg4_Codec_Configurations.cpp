@@ -84,6 +84,13 @@ void File_Mpeg4::Flac_Config_Read()
     Subparser_Feed_Rest(Parser);
 }
 
+/// What a codec needs before its first sample, as it is: of Vorbis the header packets behind their sizes.
+void File_Mpeg4::Codec_Headers_Read()
+{
+    if (Kind_Current == Stream_Kind::Audio && Stream_Field_Get(Audio_Format) == u"Vorbis")
+        Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Ogg_Laced")));
+}
+
 void File_Mpeg4::Bitrate_Read()
 {
     const auto Average = Buffer_Read_Int32BE();
@@ -200,4 +207,9 @@ void File_Mpeg4::Wave_Format_Read()
     Stream_Field_Set(Audio_Channel_s_, Channels == 5 ? 6 : Channels, Replace);
     Stream_Field_Set(Audio_SamplingRate, Sampling_Rate, Replace);
     Stream_Field_Set(Audio_BitRate_Nominal, uint64_t{Bytes_Per_Second} * 8, Replace);
+    if (Span_Left() > 6)
+    {
+        Buffer_Skip_Bytes(6); // block size, resolution, size of the extension
+        Codec_Headers_Read();
+    }
 }

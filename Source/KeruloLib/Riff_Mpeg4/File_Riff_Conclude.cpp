@@ -34,6 +34,11 @@ void File_Riff::Streams_Conclude()
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
         if (Stream.Index_Count && ((Listed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
             Duration_Conclude(Stream);
+        // Without pictures there is no number of frames that could confirm the length of the sound.
+        if (Stream.Kind == Stream_Kind::Audio && !Stream_Count_Query(Stream_Kind::Video) && Stream.Frame_Rate > 0 &&
+            Stream.Length && Stream_Field_Get(Stream.Pos, Audio_Duration).empty())
+            Stream_Field_Set(Stream.Pos, Audio_Duration,
+                Text_String::Number_Make(Stream.Length * 1000.0 / Stream.Frame_Rate, 0));
         if (Stream.Parser && Stream.Kind == Stream_Kind::Video)
             Muxed_Streams_Conclude(Stream);
         if (Stream.Kind == Stream_Kind::Video)
@@ -182,7 +187,8 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
     if (!Resolution || !Channels || (Format != u"PCM" && Format != u"ADPCM"))
         return 0;
     const uint64_t Samples = Stream.Index_Size * 8 / Resolution / Channels;
-    if (Format == u"PCM")
+    const auto& Profile = Stream_Field_Get(Stream.Pos, Audio_Format_Profile);
+    if (Format == u"PCM" || Profile == u"A-Law" || Profile == u"U-Law")
         return Samples;
 
     // Blocks of ADPCM begin with a header. A result that the video confirms adds nothing.
@@ -218,7 +224,7 @@ void File_Riff::Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t 
 void File_Riff::Interleave_Conclude(const Riff_Stream_Record& Stream)
 {
     const auto* const First = Stream_Numbered(0);
-    if (!First || !First->Index_Count)
+    if (!First || !First->Index_Count || !Stream_Count_Query(Stream_Kind::Video))
         return;
 
     auto& Settings_Shared = Library_Settings::Get();

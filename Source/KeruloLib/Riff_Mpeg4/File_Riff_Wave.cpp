@@ -4,8 +4,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
-#include <numeric>
-
 namespace
 {
 constexpr uint16_t Tag_Pcm = 1;
@@ -66,6 +64,8 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
         Audio_Vorbis_Headers_Read(Pos);
     else if (Codec == u"6750")
         Audio_Vorbis_Stream_Read(Pos);
+    else if (Codec == u"F1AC")
+        Audio_Flac_Config_Read(Pos);
     else if (Codec == u"FFFE")
     {
         WaveFormat_Extensible_Read(*this, Buffer_Read_Span(Span_Left()), Pos);
@@ -75,22 +75,27 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     }
 }
 
-/// The header packets of Vorbis: a count, the sizes of all but the last, then the packets.
+/// The header packets of Vorbis, behind their sizes.
 void File_Riff::Audio_Vorbis_Headers_Read(size_t Pos)
 {
-    const auto Sizes = Buffer_Read_Span(Buffer_Read_Int8());
-    const auto Parser = Parser_Make(u"Ogg_SubElement");
-    if (!Parser || !Span_Is_Healthy() || std::accumulate(Sizes.begin(), Sizes.end(), size_t{0}) > Span_Left())
-        return;
+    Payload_Describe(u"Ogg_Laced", Stream_Kind::Audio, Pos);
+    Stream_Field_Erase(Pos, Audio_Resolution);
+}
 
-    Parser->Payload_Whole = true;
+/// The first metadata block of FLAC, without what stands before it in a file of its own. The header of a WAVE format
+/// has no true bit rate for it.
+void File_Riff::Audio_Flac_Config_Read(size_t Pos)
+{
+    static constexpr uint8_t Begin[] = {'f', 'L', 'a', 'C', 0x80, 0, 0, 34};
+    const auto Parser = Parser_Make(u"Flac");
+    if (!Parser || Span_Left() != Begin[7])
+        return;
     Subparser_Open(Parser.get(), Input_Size);
-    for (const auto Size : Sizes)
-        Subparser_Feed_Bytes(Parser.get(), Size);
+    Subparser_Feed_Buffer(Parser.get(), Begin, std::size(Begin));
     Subparser_Feed_Rest(Parser.get());
     Parser->Parse_Finish();
     Subparser_Stream_Merge(Parser.get(), Stream_Kind::Audio, 0, Pos);
-    Stream_Field_Erase(Pos, Audio_Resolution);
+    Stream_Field_Erase(Pos, Audio_BitRate);
 }
 
 /// The same in Ogg pages, which begin the stream.

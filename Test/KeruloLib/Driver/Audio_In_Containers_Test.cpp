@@ -10,7 +10,7 @@ std::string Description(const std::filesystem::path& File)
     Analysis.Analysis_Start(Text_String::Utf8_Make(File.native()));
     std::string Result;
     for (const auto* Name : {u"Format", u"Format_Profile", u"Format_Settings", u"Codec", u"BitRate_Mode", u"BitRate",
-             u"Channel(s)", u"ChannelPositions", u"SamplingRate", u"Resolution"})
+             u"Channel(s)", u"ChannelPositions", u"SamplingRate", u"Resolution", u"Format_Settings_Floor"})
         Result += Text_String(Name).Utf8_Encode() + "=" +
                   Analysis.Field_By_Name(Stream_Kind::Audio, 0, Name).Utf8_Encode() + "\n";
     return Result;
@@ -34,7 +34,8 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
         // Fewer frames than a file of their own needs to be sure.
         {"-ac 2 -c:a libmp3lame -t 0.5", "mp3", {"avi", "wav", "mov", "mp4"}},
         {"-ac 2 -c:a mp2 -t 0.5", "mp2", {"avi", "wav", "mov"}},
-        {"-ac 2 -c:a libvorbis", "oga", {"avi", "mp4"}},
+        {"-ac 2 -c:a libvorbis", "oga", {"avi", "mov", "mp4"}},
+        {"-ac 2 -c:a flac -strict -2 ", "flac", {"wav", "mp4"}},
         {"-ac 6 -c:a dca -strict -2 -b:a 768k", "dts", {"avi", "wav", "mov", "mp4"}},
     };
     for (const auto& [Encoder, Extension, Containers] : Cases)
@@ -45,4 +46,8 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
         for (const auto* Container : Containers)
             EXPECT_EQ(Description(Media_Make(Arguments, Container)), Expected) << Encoder << " in " << Container;
     }
+
+    // AVI counts whole frames, and without pictures has no other length.
+    const auto Flac = Description(Media_Make("-f lavfi -i sine=sample_rate=48000:duration=20 -ac 2 -c:a flac", "avi"));
+    EXPECT_NE(Flac.find("Codec=FLAC\nBitRate_Mode=VBR\nBitRate=1"), std::string::npos) << Flac;
 }
