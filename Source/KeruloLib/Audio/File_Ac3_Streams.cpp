@@ -130,16 +130,18 @@ void File_Ac3::Hd_Describe()
     if (Hd_Format_Sync == 0xBA)
     {
         if (Core_Seen)
+        {
             for (const auto* Profile : {u"TrueHD", u"Core"})
             {
                 Stream_Field_Set(General_Format_Profile, Profile);
                 Stream_Field_Set(Audio_Format_Profile, Profile);
             }
+            Stream_Field_Set(Audio_BitRate, u"Variable"); // that of the core follows
+        }
         else
             Stream_Field_Set(Audio_Format, u"TrueHD");
         Stream_Field_Set(Audio_Codec, u"TrueHD");
         Stream_Field_Set(Audio_BitRate_Mode, u"VBR");
-        Stream_Field_Set(Audio_BitRate, u"Variable");
         Stream_Field_Set(Audio_SamplingRate, Hd_Frequency(Hd_Sampling_1));
         Stream_Field_Set(Audio_Channel_s_, Hd_Channel_Count(Hd_Assignment_8ch));
         Stream_Field_Set(Audio_ChannelPositions, Speaker_Positions(Speakers, Hd_Assignment_8ch));

@@ -53,6 +53,8 @@ std::unique_ptr<File__Analyze> Codec_Parser_Make(
     if (!Parser)
         return nullptr;
     Parser->Payload_Whole = Kind == Stream_Kind::Video;
+    if (Format == u"TrueHD")
+        Parser->Sync_Required = false; // it would wait for the core, which may have a track of its own
     if (Found->Frames)
         Parser->Frame_Count_Limit = Found->Frames;
     return Parser;

@@ -171,14 +171,14 @@ void File_Mpeg4::Sample_Entry_Audio()
         File_Amr::Stream_Describe(*this, Hint, Pos_Current);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
-    else if (Format == u"AC-3" || Format == u"E-AC-3")
+    else if (Format == u"AC-3" || Format == u"E-AC-3" || Format == u"TrueHD")
         Frame_Parser_Set(std::make_unique<File_Ac3>()); // QuickTime has no box for it
     else if (Format == u"DTS" || Code.starts_with(u"dts"))
         Frame_Parser_Set(std::make_unique<File_Dts>());
 
     if (Channels)
         Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
-    if (Resolution && Code != u"mp4a" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
+    if (Resolution && Code != u"mp4a" && Format != u"TrueHD" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
         Stream_Field_Set(Audio_Resolution, Resolution);
     Audio_Resolution_Tidy(*this, Pos_Current);
     if (Sampling_Rate >= 1 && Sampling_Rate <= UINT32_MAX)

@@ -51,3 +51,15 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
     const auto Flac = Description(Media_Make("-f lavfi -i sine=sample_rate=48000:duration=20 -ac 2 -c:a flac", "avi"));
     EXPECT_NE(Flac.find("Codec=FLAC\nBitRate_Mode=VBR\nBitRate=1"), std::string::npos) << Flac;
 }
+
+/// Without the core that goes along with it on a disc.
+TEST(Audio_In_Containers, TrueHD_Alone)
+{
+    for (const auto* Container : {"mkv", "mp4"})
+    {
+        const auto Found = Description(
+            Media_Make("-f lavfi -i sine=sample_rate=48000:duration=1 -ac 6 -c:a truehd -strict -2", Container));
+        for (const auto* Line : {"Codec=TrueHD\nBitRate_Mode=VBR\n", "Channel(s)=6\n", "SamplingRate=48000\n"})
+            EXPECT_NE(Found.find(Line), std::string::npos) << Container << "\n" << Found;
+    }
+}
