@@ -6,12 +6,11 @@ namespace
 {
 constexpr auto Magic = "#!AMR"sv;
 constexpr size_t Magic_Longest = 15;
-constexpr uint64_t Frames_Read = 32;
 constexpr uint32_t Frames_Per_Second = 50;
 
-/// Bits per second by the frame type, with the header of each frame.
+/// Bits per second by the frame type, with the header of each frame (3GPP TS 26.101). Those from 8 on are silence.
 constexpr uint16_t Frame_Rates[16] = {
-    5200, 5600, 6400, 7200, 8000, 8400, 10800, 12800, 3600, 3600, 3600, 3600, 0, 0, 0, 400};
+    5200, 5600, 6400, 7200, 8000, 8400, 10800, 12800, 2400, 2800, 2400, 2400, 0, 0, 0, 400};
 }
 
 void File_Amr::Stream_Describe(File__Analyze& Container, const Text_String& Codec, size_t Pos)
@@ -79,8 +78,7 @@ void File_Amr::Span_Header_Read()
 void File_Amr::Span_Data_Read()
 {
     Frame_Types.insert(Frame_Type);
-    if (++Frame_Count == Frames_Read)
-        Parse_Finish();
+    Frame_Count++;
 }
 
 void File_Amr::Streams_Populate()
@@ -110,6 +108,8 @@ void File_Amr::Streams_Populate()
     Stream_Field_Set(Audio_Resolution, Is_Wideband ? 14 : 13);
     if (Frame_Types.size() == 1)
         Bit_Rate_Describe();
+    else if (Frame_Count) // silence takes less room
+        Stream_Field_Set(Audio_Duration, Frame_Count * 1000 / Frames_Per_Second);
 }
 
 void File_Amr::Bit_Rate_Describe()
