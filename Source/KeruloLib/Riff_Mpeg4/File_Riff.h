@@ -156,7 +156,7 @@ private:
     void Audio_Vorbis_Stream_Read(size_t Pos);
     void Wave_Fmt_Read();
     void Wave_Data_Read();
-    void Wave_Rate_Check(uint64_t Size);
+    void Audio_Rate_Check(size_t Pos, uint64_t Size);
     void Fact_Read();
     void Ds64_Read();
     void Bext_Read();

@@ -37,8 +37,11 @@ void File_Riff::Streams_Conclude()
         // Without pictures there is no number of frames that could confirm the length of the sound.
         if (Stream.Kind == Stream_Kind::Audio && !Stream_Count_Query(Stream_Kind::Video) && Stream.Frame_Rate > 0 &&
             Stream.Length && Stream_Field_Get(Stream.Pos, Audio_Duration).empty())
-            Stream_Field_Set(Stream.Pos, Audio_Duration,
-                Text_String::Number_Make(Stream.Length * 1000.0 / Stream.Frame_Rate, 0));
+            Stream_Field_Set(
+                Stream.Pos, Audio_Duration, Text_String::Number_Make(Stream.Length * 1000.0 / Stream.Frame_Rate, 0));
+        if (Stream.Kind == Stream_Kind::Audio && Stream.Index_Size &&
+            Stream_Field_Get(Stream.Pos, Audio_Format) == u"ADPCM")
+            Audio_Rate_Check(Stream.Pos, Stream.Index_Size); // many writers get its byte rate wrong
         if (Stream.Parser && Stream.Kind == Stream_Kind::Video)
             Muxed_Streams_Conclude(Stream);
         if (Stream.Kind == Stream_Kind::Video)

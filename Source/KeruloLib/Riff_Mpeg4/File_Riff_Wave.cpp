@@ -145,7 +145,7 @@ void File_Riff::Wave_Data_Read()
         return;
     }
     Stream_Field_Set(0, Audio_StreamSize, Payload_Left());
-    Wave_Rate_Check(Size);
+    Audio_Rate_Check(0, Size);
     if (!Stream || !Stream->Parser)
         return;
     Subparser_Feed_Rest(Stream->Parser.get());
@@ -157,19 +157,19 @@ void File_Riff::Wave_Data_Read()
 }
 
 /// Size, duration and bit rate must agree.
-void File_Riff::Wave_Rate_Check(uint64_t Size)
+void File_Riff::Audio_Rate_Check(size_t Pos, uint64_t Size)
 {
-    const double Duration = Stream_Field_Get(0, Audio_Duration).Float64_Parse();
-    const double Bit_Rate = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
+    const double Duration = Stream_Field_Get(Pos, Audio_Duration).Float64_Parse();
+    const double Bit_Rate = Stream_Field_Get(Pos, Audio_BitRate).Float64_Parse();
     if (Duration > 0)
     {
         const double Rate = Size * 8000.0 / Duration;
         if (Rate < 0.95 * Bit_Rate || Rate > 1.05 * Bit_Rate)
-            Stream_Field_Set(0, Audio_BitRate, Text_String::Number_Make(Rate, 0), Field_Write::Replace);
+            Stream_Field_Set(Pos, Audio_BitRate, Text_String::Number_Make(Rate, 0), Field_Write::Replace);
     }
     else if (Bit_Rate > 0)
         Stream_Field_Set(
-            0, Audio_Duration, Text_String::Number_Make(Size * 8000.0 / Bit_Rate, 0), Field_Write::Replace);
+            Pos, Audio_Duration, Text_String::Number_Make(Size * 8000.0 / Bit_Rate, 0), Field_Write::Replace);
 }
 
 void File_Riff::Fact_Read()

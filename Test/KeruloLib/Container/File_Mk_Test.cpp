@@ -99,8 +99,8 @@ TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)
 /// Older files tell the profile in the name of the codec, and have no configuration.
 TEST(File_Mk, Knows_The_Profile_Of_Aac)
 {
-    const auto Track = Mkv_Element(
-        Track_Entry, Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_AAC/MPEG4/LC/SBR"));
+    const auto Track =
+        Mkv_Element(Track_Entry, Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_AAC/MPEG4/LC/SBR"));
     Lines_Expect(Feed_Every_Way<File_Mk>(Mkv_File(Mkv_Element(Tracks, Track) + Mkv_Element(Cluster, Blocks(0, 20)))),
         {"Audio 0 Format=AAC", "Audio 0 Format_Version=Version 4", "Audio 0 Format_Profile=LC",
             "Audio 0 Format_Settings_SBR=Yes"});

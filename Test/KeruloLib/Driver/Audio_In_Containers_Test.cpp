@@ -52,6 +52,16 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
     EXPECT_NE(Flac.find("Codec=FLAC\nBitRate_Mode=VBR\nBitRate=1"), std::string::npos) << Flac;
 }
 
+/// Its byte rate in the header of the stream is that of something else.
+TEST(Audio_In_Containers, Adpcm_Beside_Video)
+{
+    const auto Found = Description(
+        Media_Make("-f lavfi -i testsrc2=size=64x64:rate=25:duration=2 -f lavfi -i sine=sample_rate=48000:duration=2 "
+                   "-c:v mpeg4 -ac 2 -c:a adpcm_ms",
+            "avi"));
+    EXPECT_NE(Found.find("BitRate_Mode=CBR\nBitRate=384000\n"), std::string::npos) << Found;
+}
+
 /// Without the core that goes along with it on a disc.
 TEST(Audio_In_Containers, TrueHD_Alone)
 {
