@@ -1,8 +1,8 @@
 #include "KeruloLib/Container/File_Ogg_SubElement.h"
 
-#include "KeruloLib/Audio/File_Flac.h"
 #include "KeruloLib/Audio/File_Speex.h"
 #include "KeruloLib/Audio/File_Vorbis.h"
+#include "KeruloLib/Audio/Lossless/File_Flac.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Misc/File_Subtitle_Streams.h"
 #include "KeruloLib/Tag/File_VorbisCom.h"

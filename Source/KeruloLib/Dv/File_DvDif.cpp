@@ -1,6 +1,6 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 
-#include "KeruloLib/Video/File_Eia608.h"
+#include "KeruloLib/Video/Caption/File_Eia608.h"
 
 namespace
 {

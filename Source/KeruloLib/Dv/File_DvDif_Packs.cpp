@@ -1,7 +1,7 @@
 #include "KeruloLib/Dv/DvDif_Text.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Video_Scan.h"
-#include "KeruloLib/Video/File_Eia608.h"
+#include "KeruloLib/Video/Caption/File_Eia608.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Analyze.h"
-#include "KeruloLib/Riff_Mpeg4/Ancillary_Payload.h"
+#include "KeruloLib/Video/Ancillary_Payload.h"
 
 #include <array>
 #include <optional>

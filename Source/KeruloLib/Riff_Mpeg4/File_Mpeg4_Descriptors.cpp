@@ -1,6 +1,6 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
 
-#include "KeruloLib/Audio/File_Mpeg4_AudioSpecificConfig.h"
+#include "KeruloLib/Audio/Aac/File_Mpeg4_AudioSpecificConfig.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>

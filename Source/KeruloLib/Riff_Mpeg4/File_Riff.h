@@ -1,7 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/Element_Table.h"
-#include "KeruloLib/Riff_Mpeg4/Ancillary_Payload.h"
+#include "KeruloLib/Video/Ancillary_Payload.h"
 
 /// A stream of an AVI or WAVE file.
 struct Riff_Stream_Record

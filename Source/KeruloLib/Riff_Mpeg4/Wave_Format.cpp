@@ -1,7 +1,7 @@
 #include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
-#include "KeruloLib/Audio/Channel_Mask.h"
 #include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Framework/Channel_Mask.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "KeruloLib/Tag/File_VorbisCom.h"
 
-#include "KeruloLib/Audio/Channel_Mask.h"
+#include "KeruloLib/Framework/Channel_Mask.h"
 #include "KeruloLib/Tag/Picture_Role.h"
 #include "KeruloLib/Tag/Tag_Name.h"
 

@@ -2,7 +2,7 @@
 
 #include "KeruloLib/Framework/File__Start_Codes.h"
 #include "KeruloLib/Video/Avc_Duplicate.h"
-#include "KeruloLib/Video/File_DtvccTransport.h"
+#include "KeruloLib/Video/Caption/File_DtvccTransport.h"
 
 #include <map>
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Start_Codes.h"
-#include "KeruloLib/Riff_Mpeg4/Ancillary_Payload.h"
+#include "KeruloLib/Video/Ancillary_Payload.h"
+#include "KeruloLib/Video/Caption/File_Cdp.h"
+#include "KeruloLib/Video/Caption/File_DtvccTransport.h"
+#include "KeruloLib/Video/Caption/File_Scte20.h"
 #include "KeruloLib/Video/File_AfdBarData.h"
-#include "KeruloLib/Video/File_Cdp.h"
-#include "KeruloLib/Video/File_DtvccTransport.h"
-#include "KeruloLib/Video/File_Scte20.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "KeruloLib/Disc/File_Cdxa.h"
 
-#include "../../Support/Media.h"
-#include "../Framework/Feed_Help.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
 
 #include <sstream>
 

@@ -1,7 +1,7 @@
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 
-#include "../../Support/Media.h"
-#include "../Framework/Feed_Help.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
 
 #include <sstream>
 

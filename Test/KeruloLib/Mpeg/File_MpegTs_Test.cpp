@@ -1,8 +1,8 @@
 #include "KeruloLib/Mpeg/File_MpegTs.h"
 
-#include "../../Support/Media.h"
 #include "KeruloLib/Mpeg/Ts_Sections.h"
 #include "KeruloLib/Video/File_Avc.h"
+#include "Support/Media.h"
 
 #include <algorithm>
 #include <sstream>

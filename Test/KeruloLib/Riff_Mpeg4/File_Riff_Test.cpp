@@ -1,4 +1,4 @@
-#include "KeruloLib/Audio/Channel_Mask.h"
+#include "KeruloLib/Framework/Channel_Mask.h"
 #include "KeruloLib/Framework/Feed_Help.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "Support/Avi_File.h"

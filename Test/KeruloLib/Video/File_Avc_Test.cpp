@@ -1,7 +1,7 @@
 #include "KeruloLib/Video/File_Avc.h"
 
-#include "../../Support/Media.h"
-#include "../Framework/Feed_Help.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
 
 #include <bit>
 

@@ -2,9 +2,9 @@
 
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
-#include "../../Support/Avi_File.h"
-#include "../../Support/Media.h"
-#include "../Framework/Feed_Help.h"
+#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Avi_File.h"
+#include "Support/Media.h"
 
 #include <sstream>
 

@@ -4,7 +4,7 @@
 #include "KeruloLib/Video/File_Flic.h"
 #include "KeruloLib/Video/File_Theora.h"
 
-#include "../../Support/Media.h"
+#include "Support/Media.h"
 
 #include <sstream>
 

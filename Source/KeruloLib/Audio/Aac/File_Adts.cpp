@@ -1,0 +1,77 @@
+#include "KeruloLib/Audio/Aac/File_Adts.h"
+
+#include "KeruloLib/Audio/Aac/Aac_Stream.h"
+
+namespace
+{
+constexpr uint16_t Fullness_Variable = 0x7FF;
+}
+
+File_Adts::File_Adts()
+    : File__Audio_Frames(7)
+{}
+
+bool File_Adts::Frame_Begins(const uint8_t* Bytes) const
+{
+    return Bytes[0] == 0xFF && (Bytes[1] & 0xF6) == 0xF0;
+}
+
+size_t File_Adts::Frame_Length(const uint8_t* Bytes) const
+{
+    const size_t Length = (Bytes[3] & 3) << 11 | Bytes[4] << 3 | Bytes[5] >> 5;
+    return Length > Frame_Header_Size ? Length : 0;
+}
+
+void File_Adts::Span_Header_Read()
+{
+    const auto Bytes = Buffer_Read_Span(Frame_Header_Size);
+    if (!Span_Is_Healthy())
+        return;
+    const auto Length = Frame_Begins(Bytes.data()) ? Frame_Length(Bytes.data()) : 0;
+    if (!Length)
+    {
+        Frame_Refuse();
+        return;
+    }
+    Header.Is_Mpeg2 = Bytes[1] & 8;
+    Header.Object_Type = static_cast<uint8_t>((Bytes[2] >> 6) + 1);
+    Header.Sampling_Index = Bytes[2] >> 2 & 15;
+    Header.Channel_Configuration = static_cast<uint8_t>((Bytes[2] & 1) << 2 | Bytes[3] >> 6);
+    Header.Buffer_Fullness = static_cast<uint16_t>((Bytes[5] & 31) << 6 | Bytes[6] >> 2);
+    Span_Length_Set(Length);
+}
+
+void File_Adts::Span_Data_Read()
+{
+    if (!Span_Left())
+        return;
+    Frames_Total++;
+    Frames_Size += Span_Header_Size + Span_Left();
+    if (Frame_Count(Frame_Count_Limit))
+        Tag_Aware_Finish();
+}
+
+void File_Adts::Streams_Populate()
+{
+    Aac_Stream Stream;
+    Stream.Object_Type = Header.Object_Type;
+    Stream.Is_Mpeg2 = Header.Is_Mpeg2;
+    Stream.Sampling_Rate = Aac_Sampling_Rates[Header.Sampling_Index];
+    Stream.Channel_Configuration = Header.Channel_Configuration;
+    Stream.Sbr = Stream.Sampling_Rate <= Aac_Sbr_Rate_Maximum;
+    Stream.Ps = Stream.Channel_Configuration <= 1;
+    const auto Bit_Rate = Frames_Total ? Frames_Size * (Stream.Sampling_Rate / 1024) * 8 / Frames_Total : 0;
+    if (Stream.Sbr)
+        Stream.Sampling_Rate *= 2;
+
+    if (!Is_Subparser)
+        Stream_Field_Set(General_Format, u"ADTS");
+    Audio_Stream_Ensure();
+    Stream.Describe(*this);
+    Stream_Field_Set(Audio_MuxingMode, u"ADTS");
+    const bool Is_Variable = Header.Buffer_Fullness == Fullness_Variable;
+    Stream_Field_Set(Audio_BitRate_Mode, Is_Variable ? u"VBR" : u"CBR");
+    if (!Is_Variable && Bit_Rate)
+        Stream_Field_Set(Audio_BitRate, Bit_Rate);
+    Tag_Parser_Merge();
+}
