@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # Times the analysis of a tape of 1.2 GB in the page cache, raw, in AVI, in QuickTime and in MXF, beside two programs
-# that only read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn. Then opens a
-# tape of two hours in the window: [ROUNDS [FOLDER]]
+# that only read it: cat, and ffmpeg copying the frames to its null output. Each runs on one core, in turn. Then describes
+# a folder of 1,000 files of many kinds, beside ffprobe called on each, and opens a tape of two hours in the window:
+# [ROUNDS [FOLDER]]
 source "$(dirname "${BASH_SOURCE[0]}")/../Tools/Setup.sh"
 set -e
 
@@ -47,5 +48,24 @@ for Extension in dv avi mov mxf; do
         }' <<<"$(Median "$Extension cat" "$Kind") $(Median "$Extension vorlisk" "$Kind") $(Median "$Extension ffmpeg" "$Kind")"
     done
 done
+
+mkdir "$Folder/Mixed"
+Make()
+{
+    "${Ffmpeg[@]}" -i "$Folder/Short.dv" -t 2 "${@:2}" "$Folder/Mixed/0.$1"
+}
+for Extension in aiff asf avi dv flac flv m2v m4a mkv mov mp3 mp4 mpg mxf ogg ts vob wav webm; do
+    Make "$Extension" -ar 48000
+done
+for ((Copy = 1; Copy < 50; Copy++)); do
+    for File in "$Folder"/Mixed/0.*; do
+        cp "$File" "$Folder/Mixed/$Copy.${File##*.}"
+    done
+done
+for ((Round = 0; Round < Rounds; Round++)); do
+    Time "mixed vorlisk" "$Root/Build/release/Benchmark/Analyse" "$Folder/Mixed"
+    Time "mixed ffprobe" find "$Folder/Mixed" -type f -exec ffprobe -v error -show_streams {} \;
+done
+echo "1,000 mixed files: $(Median "mixed vorlisk" wall) s, ffprobe $(Median "mixed ffprobe" wall) s"
 
 "$Root/Build/release/Benchmark/Window_Benchmark" 2>/dev/null
