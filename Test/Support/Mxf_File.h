@@ -52,6 +52,7 @@ struct Mxf_File
         Clip,
         Clip_Called_Frame, ///< OP-Atom files of some writers
         Clip_Unfinished,   ///< the recording was interrupted
+        Clip_Piped,        ///< its length couldn't be written behind it
     };
 
     Wrapping How = Wrapping::Frames;
@@ -112,8 +113,8 @@ struct Mxf_File
         for (const auto& Frame : Frames)
             Clip += Frame;
         Clip = Essence_Make(Video_Number(), Clip);
-        if (How != Wrapping::Clip_Unfinished)
-            return Result + Clip + Mxf_Partition(4);
-        return Result + Clip.replace(17, 3, 3, '\0');
+        if (How == Wrapping::Clip_Unfinished || How == Wrapping::Clip_Piped)
+            Clip.replace(17, 3, 3, '\0');
+        return Result + Clip + (How == Wrapping::Clip_Unfinished ? "" : Mxf_Fill(339) + Mxf_Partition(4));
     }
 };

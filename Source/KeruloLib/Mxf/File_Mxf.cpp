@@ -23,6 +23,14 @@ constexpr uint64_t Element_Primer = 2;
 constexpr uint64_t Element_Set = 3;
 constexpr uint64_t Element_Essence = 4;
 constexpr uint64_t Essence_Piece = 5;
+constexpr uint64_t Essence_Endless = 6; ///< a piece of one whose length isn't known
+
+/// Structural metadata, essence, and fill. Compressed video holds the first four bytes of a key by chance, not these.
+bool Key_Is_Structural(uint64_t Key_End)
+{
+    const uint64_t Category = Key_End >> 40;
+    return (Category >= 0x0D0101 && Category <= 0x0D0103) || Category == 0x030102;
+}
 
 /// The registry keeps a version in the eighth byte, which doesn't count.
 uint64_t Element_Code_Of(uint32_t Category, uint64_t Key_End)
@@ -51,6 +59,7 @@ const Element_Table<File_Mxf> File_Mxf::Elements = {
     {Element_Primer, &File_Mxf::Primer_Read},
     {Element_Set, &File_Mxf::Set_Read},
     {Element_Essence, &File_Mxf::Essence_Begin, {{Essence_Piece, &File_Mxf::Essence_Feed, Element_Wait::Header}}},
+    {Essence_Endless, &File_Mxf::Essence_Feed, Element_Wait::Header},
 };
 
 File_Mxf::File_Mxf()
@@ -119,19 +128,23 @@ void File_Mxf::Span_Header_Read()
     for (; Offset < End; Offset++)
     {
         Offset = std::min(Bytes.find(Key_Begin, Offset), End);
-        if (Offset < End && (Header = Header_At(Offset)).Size)
+        if (Offset < End && (Header = Header_At(Offset)).Size &&
+            (!Essence_Is_Endless || Key_Is_Structural(Header.Key_End)))
             break;
+        Header = {};
     }
     if (Offset || !Header.Size)
     {
-        Span_Code_Set(Element_Other);
+        Span_Code_Set(Essence_Is_Endless ? Essence_Endless : Element_Other);
         Span_Length_Set(Header.Size || !Is_Rest ? Offset : Left);
         return;
     }
     Element = Header;
+    Essence_Is_Endless = Element.Code == Element_Essence && Element.Value_Size == Unknown;
     Span_Offset = Element.Size;
     Span_Code_Set(Element.Code);
-    Span_Length_Set(Element.Value_Size > Unknown - Element.Size ? Unknown : Element.Size + Element.Value_Size);
+    const auto Size = Essence_Is_Endless ? 0 : Element.Value_Size;
+    Span_Length_Set(Size > Unknown - Element.Size ? Unknown : Element.Size + Size);
 }
 
 /// Damage must not make an element that takes the rest of the file with it.

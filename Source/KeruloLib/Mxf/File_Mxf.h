@@ -69,6 +69,7 @@ private:
 
     std::map<uint32_t, Essence> Essences;
     Essence* Essence_Current = nullptr;
+    bool Essence_Is_Endless = false; ///< the current one lasts until the next element
 
     // ---- Header metadata (File_Mxf_Metadata.cpp)
 

@@ -42,6 +42,7 @@ void File_Mxf::Essence_Begin()
     const auto Number = static_cast<uint32_t>(Element.Key_End);
     if (Essences.size() >= Essences_Maximum && !Essences.contains(Number))
     {
+        Essence_Is_Endless = false;
         Span_Skip();
         return;
     }
@@ -64,8 +65,9 @@ void File_Mxf::Essence_Begin()
 void File_Mxf::Essence_Feed()
 {
     Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
-    Subparser_Feed_Rest(Essence_Current->Parser.get());
-    if (!Essence_End_Check() && !Essence_Is_Wanted(*Essence_Current))
+    if (Essence_Is_Wanted(*Essence_Current))
+        Subparser_Feed_Rest(Essence_Current->Parser.get());
+    if (!Essence_End_Check() && !Essence_Is_Endless && !Essence_Is_Wanted(*Essence_Current))
         Parse_Jump(Span_End_At(Span_Level - 1));
 }
 
@@ -88,7 +90,7 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
 
     Track.Kind = Row->Kind;
     Track.Format = Row->Format;
-    Track.Size = Element.Value_Size == Unknown ? Span_Remain_At(0) : Element.Value_Size;
+    Track.Size = Essence_Is_Endless ? Input_Size - std::min(Input_Size, Span_Position()) : Element.Value_Size;
     // Some writers call a clip a frame. A single frame may be either.
     Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
     Track.Parser = Parser_Make(Row->Parser);

@@ -12,6 +12,7 @@ namespace
 {
 constexpr auto Replace = Field_Write::Replace;
 constexpr uint8_t Layout_Separate_Fields = 1;
+constexpr size_t Addresses_Maximum = 10; ///< tried for a track; writers give one or two
 
 /// Empty without a month: writers that have no clock leave all of it 0.
 Text_String Timestamp_Text(uint64_t Time)
@@ -132,7 +133,8 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
         Duration_Set(Kind, Pos, **Track);
     }
-    for (const auto* const Locator : Locators | std::views::filter(Has_Address))
+    for (const auto* const Locator :
+        Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
     {
         const auto& Address = Locator->Address;
         const bool Leads_Out = Address.find(u"..") != Text_None;

@@ -9,8 +9,8 @@
 namespace
 {
 using Wrapping = Mxf_File::Wrapping;
-constexpr Wrapping Wrappings[] = {
-    Wrapping::Frames, Wrapping::Clip, Wrapping::Clip_Called_Frame, Wrapping::Clip_Unfinished};
+constexpr Wrapping Wrappings[] = {Wrapping::Frames, Wrapping::Clip, Wrapping::Clip_Called_Frame,
+    Wrapping::Clip_Unfinished, Wrapping::Clip_Piped};
 constexpr size_t Frames_Count = 12; ///< one of them was dropped
 
 std::vector<std::string> Dv50_Frames_Spoiled()
@@ -48,7 +48,8 @@ TEST(File_Mxf_Dv, Written_By_Ffmpeg)
 {
     const auto Dv = Media_Dv_Make();
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
-    for (const std::string Options : {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom"})
+    for (const std::string Options : {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom",
+             "-map 0:v -c copy -seekable 0 -f mxf_opatom"})
     {
         const auto Path = Media_Make("-i '" + Dv.native() + "' " + Options, "mxf");
         const Dv_Analysis<File_Mxf> Mxf(File_Read(Path));
