@@ -3,12 +3,14 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Framework/Number_Format.h"
 #include "TobalLib/Disk_Directory.h"
+#include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
 #include <map>
 #include <string_view>
+#include <tuple>
 
 namespace
 {
@@ -17,6 +19,7 @@ constexpr std::u16string_view Formats[] = {
     u"Blu-ray Index", u"Blu-ray Movie object", u"Blu-ray Playlist", u"Blu-ray Clip info"};
 constexpr uint64_t Size_Limit = 16 * 1024 * 1024;
 constexpr size_t Blocks_Begin = 40;
+constexpr uint8_t Playlist_Block = 1;
 constexpr uint16_t Playlist_Maximum = 999; ///< items, and chapters
 constexpr std::u16string_view Folder_End = u"/BDMV";
 
@@ -140,7 +143,7 @@ void File_Bdmv::Blocks_Read(Document Type)
         uint8_t Block;
         Block_Reader Read;
     } Readers[] = {
-        {Document::Playlist, 1, &File_Bdmv::Playlist_Items},
+        {Document::Playlist, Playlist_Block, &File_Bdmv::Playlist_Items},
         {Document::Playlist, 2, &File_Bdmv::Playlist_Chapters},
         {Document::Playlist, 3, &File_Bdmv::Playlist_Extension_Data},
         {Document::Clip, 2, &File_Bdmv::Clip_Program_Info},
@@ -160,7 +163,7 @@ void File_Bdmv::Blocks_Read(Document Type)
             return;
         const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
         for (const auto& Reader : Readers)
-            if (Reader.Type == Type && Reader.Block == Block)
+            if (Reader.Type == Type && Reader.Block == Block && (!Is_Measured || Block == Playlist_Block))
                 (this->*Reader.Read)();
     }
 }
@@ -214,6 +217,9 @@ void File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes)
         return;
     if (Kind_Current == Stream_Kind::None)
     {
+        if (Settings->Bdmv_VideoOnly_Read() &&
+            (Coding->Kind != Stream_Kind::Video || Stream_Count_Query(Stream_Kind::Video)))
+            return;
         const auto Pos = Stream_Create(Coding->Kind);
         if (Pos == Stream_None)
         {
@@ -287,16 +293,13 @@ void File_Bdmv::Clip_Stream_Read()
         return;
     // What the clip's media told of the stream stays.
     Stream_Create(Stream_Kind::None);
-    for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
-        for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
-            if (Stream_Field_Get_Named(Kind, Pos, u"ID").UInt64_Parse() == Pid)
-            {
-                Kind_Current = Kind;
-                Pos_Current = Pos;
-            }
+    if (const auto Known = Clip_Streams.find(Pid); Known != Clip_Streams.end())
+        std::tie(Kind_Current, Pos_Current) = Known->second;
     const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
     Stream_Describe(Attributes_Read(true));
     Stream_Id_Set(Pid);
+    if (Kind_Current != Stream_Kind::None)
+        Clip_Streams[Pid] = {Kind_Current, Pos_Current};
 }
 
 /// CLIPINF/00001.clpi describes STREAM/00001.m2ts.
@@ -314,6 +317,9 @@ void File_Bdmv::Clip_Media_Import()
     Media->Setting_Apply(u"File_Bdmv_ParseTargetedFile", u"0");
     if (Media->Analysis_Start(Input_Name.substr(0, Begin - Folder.size()) + u"STREAM/" + Clip + u".m2ts"))
         Stream_Import_All(*Media);
+    for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
+            Clip_Streams[Stream_Field_Get_Named(Kind, Pos, u"ID").UInt64_Parse()] = {Kind, Pos};
 }
 
 // ---- Play lists
@@ -344,6 +350,8 @@ void File_Bdmv::Playlist_Item()
         return;
     if (End > Begin)
         Playlist_Duration += End - Begin;
+    if (Is_Measured)
+        return;
     if (Has_Angles)
     {
         constexpr size_t Angle_Size = 10;
@@ -412,11 +420,21 @@ std::unique_ptr<Nested_Analysis> File_Bdmv::Clip_Analyse(const std::string& Clip
     if (!Is_Clip_Number(Clip) || Input_Name.size() <= Folder.size() + Name_Size ||
         !Input_Name.substr(0, Input_Name.size() - Name_Size).ends_with(Folder))
         return {};
-    auto Analysis = Nested_Analysis::Create();
-    Analysis->Setting_Apply(u"File_Bdmv_ParseTargetedFile", Settings->Bdmv_ParseTargetedFile_Read() ? u"1" : u"0");
     const Text_String Disc = Input_Name.substr(0, Input_Name.size() - Name_Size - Folder.size());
-    if (!Analysis->Analysis_Start(Disc + u"CLIPINF/" + Clip + u".clpi"))
+    if (!Clips_Listed)
+        for (const auto& Name : Disk_Directory::Files_List(Disc + u"CLIPINF"))
+            Clips.insert(Path_Name_Extract(Name));
+    Clips_Listed = true;
+    if (!Clips.contains(Clip))
         return {};
+    auto Analysis = Nested_Analysis::Create();
+    Analysis->Setting_Apply(u"File_Bdmv_VideoOnly", u"1");
+    Analysis->Setting_Apply(u"File_Bdmv_ParseTargetedFile", Settings->Bdmv_ParseTargetedFile_Read() ? u"1" : u"0");
+    if (!Analysis->Analysis_Start(Disc + u"CLIPINF/" + Clip + u".clpi"))
+    {
+        Clips.erase(Clip);
+        return {};
+    }
     return Analysis;
 }
 
@@ -517,6 +535,19 @@ void File_Bdmv::Folder_Walk()
     Parse_Finish();
 }
 
+/// In ms; the streams and clips don't matter for it.
+uint64_t File_Bdmv::Playlist_Measure(const Text_String& Name)
+{
+    std::string Content;
+    if (!Disk_File::Content_Read(Name, Content, Size_Limit))
+        return 0;
+    File_Bdmv Playlist;
+    Playlist.Is_Measured = true;
+    Subparser_Open(&Playlist, Content.size());
+    Subparser_Feed_Buffer(&Playlist, reinterpret_cast<const uint8_t*>(Content.data()), Content.size());
+    return Playlist.Playlist_Duration / 45;
+}
+
 /// Play lists are short files, so all are read to find the longest title; only that one's clips are analysed.
 void File_Bdmv::Folder_Playlists_Read()
 {
@@ -524,11 +555,7 @@ void File_Bdmv::Folder_Playlists_Read()
     Text_String Title;
     for (const auto& Name : Disk_Directory::Files_List(Input_Name + u"/PLAYLIST/*.mpls"))
     {
-        const auto Playlist = Nested_Analysis::Create();
-        Playlist->Setting_Apply(u"File_Bdmv_ParseTargetedFile", u"0");
-        if (!Playlist->Analysis_Start(Name))
-            continue;
-        const auto Duration = Playlist->Field_By_Name(Stream_Kind::General, 0, u"Duration").UInt64_Parse();
+        const auto Duration = Playlist_Measure(Name);
         if (Duration <= Longest)
             continue;
         Longest = Duration;

@@ -37,6 +37,7 @@ Text_String Analysis_Settings::Setting_Apply(const Text_String& Key, const Text_
         {u"file_stopafterfilled", &Self::StopAfterFilled},
         {u"file_mpegts_forcemenu", &Self::MpegTs_ForceMenu},
         {u"file_bdmv_parsetargetedfile", &Self::Bdmv_ParseTargetedFile},
+        {u"file_bdmv_videoonly", &Self::Bdmv_VideoOnly},
         {u"file_dvdif_analysis", &Self::DvDif_Analysis},
     };
     static constexpr std::pair<std::u16string_view, void (*)(Self&, const Text_String&, Text_String&)> Options[] = {

@@ -23,6 +23,7 @@ public:
     bool StopAfterFilled_Read() const { return Value_Read(StopAfterFilled); }
     bool MpegTs_ForceMenu_Read() const { return Value_Read(MpegTs_ForceMenu); }
     bool Bdmv_ParseTargetedFile_Read() const { return Value_Read(Bdmv_ParseTargetedFile); }
+    bool Bdmv_VideoOnly_Read() const { return Value_Read(Bdmv_VideoOnly); }
     bool DvDif_Analysis_Read() const { return Value_Read(DvDif_Analysis); }
     Text_String ForceParser_Read() const { return Value_Read(ForceParser); }
 
@@ -68,6 +69,7 @@ private:
     bool StopAfterFilled = false;
     bool MpegTs_ForceMenu = false;
     bool Bdmv_ParseTargetedFile = true;
+    bool Bdmv_VideoOnly = false; ///< set by play lists, which need no more of their clips
     bool DvDif_Analysis = false;
     Text_String ForceParser;
     std::set<uint16_t> Filter;
