@@ -25,8 +25,8 @@ struct Audio_Format_Row
 constexpr Audio_Format_Row Audio_Formats[8] = {
     {u"AC-3", u"", u"AC3", 128},
     {},
-    {u"MPEG Audio", u"Version 1", u"MPEG-1A", 0},
-    {u"MPEG Audio", u"Version 2", u"MPEG-2A", 0},
+    {u"MPEG Audio", u"Version 1", u"MPEG-1A", 192},
+    {u"MPEG Audio", u"Version 2", u"MPEG-2A", 192},
     {u"PCM", u"", u"LPCM (Big Endian)", 160},
     {},
     {u"DTS", u"", u"DTS", 136},
@@ -142,6 +142,7 @@ void File_Dvdv::Video_Read()
         Stream_Field_Set(Video_Width, Widths[Resolution]);
         Stream_Field_Set(Video_Height, Heights[Standard][Resolution]);
     }
+    Is_Wide = Aspect_Ratio != 0;
     if (Aspect_Ratio == 0 || Aspect_Ratio == 3)
         Stream_Field_Set(Video_DisplayAspectRatio, Aspect_Ratio ? u"1.778" : u"1.333", Field_Write::Replace);
     if (Standard < std::size(Heights))
@@ -283,9 +284,10 @@ void File_Dvdv::Program_Chain_Read()
         const auto Entry = Buffer_Read_Int32BE();
         if (!(Entry & 0x80000000))
             continue;
+        const uint8_t Narrow = Entry >> 24 & 0x7F;
         const uint8_t Wide = Entry >> 16 & 0xFF;
-        Number_Set(Stream_Kind::Text, Pos, Wide + 32U);
-        List_Add(u"List (Subtitles 4/3)", Entry >> 24 & 0x7F);
+        Number_Set(Stream_Kind::Text, Pos, (Is_Wide ? Wide : Narrow) + 32U);
+        List_Add(u"List (Subtitles 4/3)", Narrow);
         List_Add(u"List (Subtitles Wide)", Wide);
         List_Add(u"List (Subtitles Letterbox)", Entry >> 8 & 0xFF);
         List_Add(u"List (Subtitles Pan&Scan)", Entry & 0xFF);

@@ -24,4 +24,6 @@ private:
     Text_String Language_Read();
     void Program_Chain_Read();
     void Number_Set(Stream_Kind Kind, size_t Pos, uint32_t Number);
+
+    bool Is_Wide = false; ///< the picture: each shape has its own numbers of the subtitles
 };

@@ -67,9 +67,13 @@ TEST(File_Dvdv, Describes_Title_Sets)
                    "Video 0 FrameRate=25.000", "Audio 0 ID/String=128 (0x80)", "Audio 0 Format=AC-3",
                    "Audio 0 Channel(s)=2", "Audio 0 Language=en", "Audio 1 ID=129", "Audio 1 Channel(s)=6",
                    "Audio 1 Language=he", "Audio 1 Language_More=Director's comments", "Audio 2 ID=2",
-                   "Text 0 ID/String=33 (0x21)", "Text 0 Format=RLE", "Text 0 Language_More=Large",
+                   "Text 0 ID/String=32 (0x20)", "Text 0 Format=RLE", "Text 0 Language_More=Large",
                    "Menu 0 List (Audio)=0 / 1", "Menu 0 List (Subtitles Letterbox)=2", "Menu 1 List (Audio)=1 / 2"});
     EXPECT_EQ(Found.find("Menu 2 "), std::string::npos);
+
+    const auto Wide = Header_Sector({.Video = "\x5C\0"s, .Audio = {"\x40\1en\0\0\0\0"s}});
+    Lines_Expect(Feed_Every_Way<File_Dvdv>(Wide + std::string(Sector_Size, '\0') + Chains()),
+        {"Video 0 DisplayAspectRatio=1.778", "Audio 0 ID/String=192 (0xC0)", "Text 0 ID/String=33 (0x21)"});
 
     // What the tables say may be wrong.
     for (const auto Last_Byte : {0U, 40U, 0xFFFFFFFFU})
