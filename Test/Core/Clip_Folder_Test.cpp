@@ -42,6 +42,13 @@ protected:
         }
         Folder.File_Make("BDMV/" + Name, Type + "0200" + Places + Data);
     }
+    /// A clip of one video.
+    void Clip_Make(const std::string& Name, uint16_t Pid, const std::string& Attributes) const
+    {
+        using namespace std::string_literals;
+        Disc_File_Make("CLIPINF/" + Name, "HDMV",
+            {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(Pid, 2) + "\5"s + Attributes + "\0\0"s}});
+    }
     static std::string Number(uint64_t Value, size_t Size)
     {
         std::string Bytes;
@@ -124,8 +131,7 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
     };
     Playlist_Make("00000.mpls", 45000, false);
     Playlist_Make("00001.mpls", 45000 * 100, true);
-    Disc_File_Make("CLIPINF/00001.clpi", "HDMV",
-        {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(0x1011, 2) + "\5\x1B\x61\x30\0\0"s}});
+    Clip_Make("00001.clpi", 0x1011, "\x1B\x61\x30"s);
     Disc_File_Make("index.bdmv", "INDX", {});
     Disc_File_Make("MovieObject.bdmv", "MOBJ", {});
     Folder.File_Make("BDMV/BDJO/00000.bdjo");
@@ -144,13 +150,35 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
     EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:01:30.000"), "Chapter 2");
 }
 
+TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Describes_Each_Item_Of_A_Title_By_Its_Own_Clip)
+{
+    using namespace std::string_literals;
+    Clip_Make("00001.clpi", 0x1011, "\x1B\x61\x20"s);
+    Clip_Make("00002.clpi", 0x1011, "\x1B\x61\x30"s);
+    const auto Item = [](const std::string& Clip, uint32_t Seconds) {
+        const auto Streams =
+            "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s;
+        const auto Data = Clip + "M2TS" + std::string(3, '\0') + Number(45000, 4) + Number(45000 + 45000 * Seconds, 4) +
+                          std::string(12, '\0') + Number(Streams.size(), 2) + Streams;
+        return Number(Data.size(), 2) + Data;
+    };
+    Disc_File_Make("PLAYLIST/00000.mpls", "MPLS",
+        {{1, Number(0, 2) + Number(2, 2) + Number(0, 2) + Item("00001", 2) + Item("00002", 3)}});
+    Disc_File_Make("index.bdmv", "INDX", {});
+    Disc_File_Make("MovieObject.bdmv", "MOBJ", {});
+    Open();
+    ASSERT_EQ(Core.List().Files_Count(), 1);
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Duration"), "5000");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"OverallBitRate"), ""); // that of the play list's own few bytes
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Duration"), "2000");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"DisplayAspectRatio"), "1.333");
+    EXPECT_EQ(Field(Stream_Kind::Video, 1, u"Duration"), "3000");
+    EXPECT_EQ(Field(Stream_Kind::Video, 1, u"DisplayAspectRatio"), "1.778");
+}
+
 TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Knows_Both_Views_Of_A_Stereoscopic_Video)
 {
     using namespace std::string_literals;
-    const auto Clip_Make = [&](const std::string& Name, uint16_t Pid, const std::string& Attributes) {
-        Disc_File_Make("CLIPINF/" + Name, "HDMV",
-            {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(Pid, 2) + "\5"s + Attributes + "\0\0"s}});
-    };
     Clip_Make("00001.clpi", 0x1011, "\x1B\x61\x30"s);
     Clip_Make("00002.clpi", 0x1012, "\x20\x61\x30"s);
     const auto Streams =

@@ -316,7 +316,11 @@ void File_Bdmv::Clip_Media_Import()
     const auto Media = Nested_Analysis::Create();
     Media->Setting_Apply(u"File_Bdmv_ParseTargetedFile", u"0");
     if (Media->Analysis_Start(Input_Name.substr(0, Begin - Folder.size()) + u"STREAM/" + Clip + u".m2ts"))
+    {
         Stream_Import_All(*Media);
+        Stream_Field_Set(0, General_Format_Commercial, Stream_Field_Get(0, General_Format), Field_Write::Replace);
+        Stream_Field_Erase(0, General_Codec_Info);
+    }
     for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
             Clip_Streams[Stream_Field_Get_Named(Kind, Pos, u"ID").UInt64_Parse()] = {Kind, Pos};
@@ -348,8 +352,8 @@ void File_Bdmv::Playlist_Item()
     Buffer_Skip_Bytes(12);
     if (!Span_Is_Healthy())
         return;
-    if (End > Begin)
-        Playlist_Duration += End - Begin;
+    Item_Duration = End - std::min(Begin, End);
+    Playlist_Duration += Item_Duration;
     if (Is_Measured)
         return;
     if (Has_Angles)
@@ -358,11 +362,12 @@ void File_Bdmv::Playlist_Item()
         const size_t Angles = Buffer_Read_Int8();
         Buffer_Skip_Bytes(1 + Angle_Size * (std::max<size_t>(Angles, 1) - 1));
     }
+    const auto Video = Stream_Count_Query(Stream_Kind::Video); // the first of this item
     Playlist_Stream_Table();
-    if (!Stream_Count_Query(Stream_Kind::Video) || !Clips_Seen.insert(Clip).second)
+    if (Stream_Count_Query(Stream_Kind::Video) == Video || !Clips_Seen.insert(Clip).second)
         return;
     if (const auto Analysis = Clip_Analyse(Clip))
-        Stream_Import_One(*Analysis, Stream_Kind::Video, 0);
+        Stream_Import_One(*Analysis, Stream_Kind::Video, Video);
 }
 
 void File_Bdmv::Playlist_Stream_Table()
@@ -410,6 +415,8 @@ void File_Bdmv::Playlist_Stream_Read()
     Stream_Create(Stream_Kind::None);
     Stream_Describe(Attributes_Read(false));
     Stream_Id_Set(Pid);
+    if (Item_Duration && (Kind_Current == Stream_Kind::Video || Kind_Current == Stream_Kind::Audio))
+        Stream_Field_Set(Pos_Current, Generic_Field_Index(Kind_Current, Generic_Field::Duration), Item_Duration / 45);
 }
 
 std::unique_ptr<Nested_Analysis> File_Bdmv::Clip_Analyse(const std::string& Clip_Number)
@@ -568,7 +575,8 @@ void File_Bdmv::Folder_Playlists_Read()
         return;
     Stream_Import_All(*Playlist);
     for (const auto Field : {General_Format, General_Format_String, General_Format_Extensions, General_Format_Info,
-             General_Codec, General_Codec_String, General_Codec_Extensions, General_FileSize})
+             General_Codec, General_Codec_String, General_Codec_Extensions, General_FileSize, General_OverallBitRate,
+             General_OverallBitRate_String})
         Stream_Field_Erase(0, Field);
     if (!Stream_Count_Query(Stream_Kind::Video))
         return;

@@ -66,11 +66,12 @@ private:
     uint64_t Playlist_Measure(const Text_String& Name);
 
     uint64_t Playlist_Duration = 0; ///< in 1/45000 s
+    uint32_t Item_Duration = 0;     ///< in 1/45000 s
     uint16_t Sub_Path_Count = 0;
     bool Is_Measured = false; ///< only the duration is wanted
     std::set<std::string> Clips_Seen;
     std::set<Text_String> Clips; ///< that can be analysed, by their numbers
     bool Clips_Listed = false;
     std::map<uint64_t, std::pair<Stream_Kind, size_t>> Clip_Streams; ///< by their "ID"
-    bool Is_Joined = false; ///< with the second view
+    bool Is_Joined = false;                                          ///< with the second view
 };
