@@ -5,6 +5,7 @@
 std::string Document_Date(Text_String Date, std::string_view Zone)
 {
     Date.Occurrences_Replace(u"UTC ", u"");
+    Date.Occurrences_Replace(u" UTC", u""); // as some tags have it
     Date.Occurrences_Replace(u" ", u"T");
     return Date.Utf8_Encode().append(Zone);
 }

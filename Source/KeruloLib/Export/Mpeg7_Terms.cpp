@@ -28,7 +28,7 @@ std::string_view Name_At(const std::string_view (&Names)[Count], size_t Index)
 constexpr std::string_view Video_Formats[] = {
     "AVI", "DV", "MPEG-4", "MPEG-PS", "MPEG-TS", "QuickTime", "Windows Media"};
 constexpr std::string_view Audio_Formats[] = {"MPEG Audio", "Wave"};
-constexpr std::string_view Image_Formats[] = {"BMP", "GIF", "JPEG", "JPEG 2000", "M-JPEG 2000", "PNG", "TIFF"};
+constexpr std::string_view Image_Formats[] = {"Bitmap", "GIF", "JPEG", "JPEG 2000", "M-JPEG 2000", "PNG", "TIFF"};
 
 struct Content
 {
@@ -74,7 +74,7 @@ constexpr File_Format File_Formats[] = {
     {"AVI", 70000},
     {"Wave", 90000},
     {"ZIP", 100000},
-    {"BMP", 110000},
+    {"Bitmap", 110000},
     {"GIF", 120000},
     {"PNG", 150000},
     {"QuickTime", 160000},

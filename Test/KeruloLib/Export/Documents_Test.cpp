@@ -173,7 +173,8 @@ TEST_F(Documents, Mpeg7_Terms_And_Times)
                 {"MediaTime", "Creat\"", "CreationInformation"}},
             {{{General, {{u"Format", u"Wave64"}}}}, {"urn:x-mpeg7-kerulo:cs:FileFormatCS:2009:53\"", ">wave64<"}},
             {{{Stream_Kind::Image, {}}, {Audio, {}}}, {"\"MultimediaType\"", ">Audiovisual<"}},
-            {{{Stream_Kind::Image, {}}}, {"\"ImageType\"", "ContentCS:2001:4.1\"", ">Image<"}},
+            {{{General, {{u"Format", u"Bitmap"}}}, {Stream_Kind::Image, {}}},
+                {"\"ImageType\"", "ContentCS:2001:4.1\"", ">Image<", "FileFormatCS:2001:11\"", ">bmp<"}},
             {Mpeg2(u"Spatial Scalable@High 1440"), {Coding, "termID=\"2.4\"", "\"2.4.2\"", "@ High 1440 Level<"}},
             {Mpeg2(u"4:2:2@High"), {Coding, "termID=\"2.5.3\""}},
             {Mpeg2(u"4:2:2@Main"), {">MPEG Video<"}, {"VisualCodingFormatCS"}},
@@ -263,8 +264,9 @@ TEST_F(Documents, PBCore_Of_Other_Files)
 {
     Check(u"PBCore",
         {
-            {{{General, {{u"Format", u"ZIP"}, {u"Recorded_Date", u"1999"}}}},
-                {">application/x-zip<", ">application/octet-stream<", "<formatTracks>0<", "<dateIssued>1999Z<"},
+            {{{General, {{u"Format", u"ZIP"}, {u"Recorded_Date", u"1999-01-30 03:28:45 UTC"}}}},
+                {">application/x-zip<", ">application/octet-stream<", "<formatTracks>0<",
+                    "<dateIssued>1999-01-30T03:28:45Z<"},
                 {"essence", "dateCreated"}},
             {{{General, {{u"Format", u"X"}}}, {Stream_Kind::Image, {}}, {Audio, {{u"Language", u"eng"}}}},
                 {">image/x-x<", ">Sound<", "<formatTracks>2<", "<essenceTrackLanguage></"}},
