@@ -169,7 +169,7 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Describes_Each_Item_Of_A_Title_By_Its_Own_
     Open();
     ASSERT_EQ(Core.List().Files_Count(), 1);
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Duration"), "5000");
-    EXPECT_EQ(Field(Stream_Kind::General, 0, u"OverallBitRate"), ""); // that of the play list's own few bytes
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"OverallBitRate"), ""); // the play list's own size says nothing
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Duration"), "2000");
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"DisplayAspectRatio"), "1.333");
     EXPECT_EQ(Field(Stream_Kind::Video, 1, u"Duration"), "3000");

@@ -132,6 +132,11 @@ void File_Bdmv::Buffer_Parse()
     if (Version == 0x3031 || Version == 0x3032) // "01", "02"
         Blocks_Read(static_cast<Document>(Index));
     Parse_Finish();
+    if (static_cast<Document>(Index) != Document::Playlist)
+        return;
+    // The file's own few bytes say nothing of the title's.
+    Stream_Field_Erase(0, General_OverallBitRate);
+    Stream_Field_Erase(0, General_OverallBitRate_String);
 }
 
 /// The header has the places of the blocks, which begin with their length. They are read in the order of the file.
@@ -575,8 +580,7 @@ void File_Bdmv::Folder_Playlists_Read()
         return;
     Stream_Import_All(*Playlist);
     for (const auto Field : {General_Format, General_Format_String, General_Format_Extensions, General_Format_Info,
-             General_Codec, General_Codec_String, General_Codec_Extensions, General_FileSize, General_OverallBitRate,
-             General_OverallBitRate_String})
+             General_Codec, General_Codec_String, General_Codec_Extensions, General_FileSize})
         Stream_Field_Erase(0, Field);
     if (!Stream_Count_Query(Stream_Kind::Video))
         return;
