@@ -218,6 +218,31 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Knows_Both_Views_Of_A_Stereoscopic_Video)
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"ID"), "4114 / 4113");
 }
 
+TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Adds_To_What_The_Media_Of_A_Clip_Tells)
+{
+    using namespace std::string_literals;
+    Media_Copy("BDMV/STREAM/00001.m2ts", "-f lavfi -i sine=r=48000 -t 2 -c:a ac3 -streamid 0:4352 -f mpegts");
+    const auto Program = [](uint16_t Pid, const std::string& Attributes) {
+        return "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(Pid, 2) + "\5"s + Attributes;
+    };
+    // The second view of a stereoscopic video has a program of its own, in an extension.
+    const auto Second = Program(0x1012, "\x20\x61\x30\0\0"s);
+    Disc_File_Make("CLIPINF/00001.clpi", "HDMV",
+        {{2, Program(0x1100, "\x81\x31"
+                             "deu"s)},
+            {5, std::string(7, '\0') + "\1"s + Number(0x00020005, 4) + Number(24, 4) + Number(Second.size() + 4, 4) +
+                    Number(Second.size(), 4) + Second}});
+    Core.Verbosity = 1;
+    Core.Session_Start();
+    Core.List().Names_Add(Folder.Path("BDMV/CLIPINF/00001.clpi"));
+    ASSERT_EQ(Core.List().Files_Count(), 1);
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"AudioCount"), "1");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"ID"), "4352");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"BitRate_Mode"), "CBR");
+    EXPECT_EQ(Field(Stream_Kind::Audio, 0, u"Language"), "de");
+    EXPECT_EQ(Field(Stream_Kind::Video, 0, u"ID"), "4114");
+}
+
 TEST_F(Clip_Folder, Survives_Descriptions_That_Say_Nothing)
 {
     for (const char* const Content :

@@ -277,7 +277,8 @@ void File_Bdmv::Stream_Id_Set(uint16_t Pid)
 
 void File_Bdmv::Clip_Program_Info()
 {
-    if (Settings->Bdmv_ParseTargetedFile_Read())
+    // A second program, of stereoscopic video, is in the same media.
+    if (Clip_Streams.empty() && Settings->Bdmv_ParseTargetedFile_Read())
         Clip_Media_Import();
     Buffer_Skip_Bytes(1);
     for (auto Programs = Buffer_Read_Int8(); Programs && Span_Left(); Programs--)
