@@ -157,7 +157,7 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     if (Header.Value_Size & 0x80)
     {
         const size_t Count = Header.Value_Size & 0x7F;
-        if (!Count || Count > 8 || Count > Left - Header_Minimum)
+        if (Count > 8 || Count > Left - Header_Minimum)
             return {};
         Header.Size += Count;
         Header.Value_Size = 0;
@@ -168,15 +168,12 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset + Header.Size;
     if (Header.Code != Element_Essence)
         return Header.Value_Size <= Input_Size - std::min(Input_Size, Begin) ? Header : Element_Header();
-    if (!Header.Value_Size && Left - Header.Size >= Key_Begin.size())
-    {
-        // The length is written last: an interrupted recording has none.
-        const std::string_view Next(reinterpret_cast<const char*>(Key + Header.Size), Key_Begin.size());
-        if (Next != Key_Begin && Next != "\0\0\0\0"sv)
-            Header.Value_Size = Unknown;
-    }
-    return Essence_Size_Is_Possible(static_cast<uint32_t>(Header.Key_End), Header.Value_Size) ? Header
-                                                                                              : Element_Header();
+    const auto Number = static_cast<uint32_t>(Header.Key_End);
+    // The length is written last: an interrupted recording has none. Without any data the next element follows.
+    const std::string_view Next(reinterpret_cast<const char*>(Key + Header.Size), Left - Header.Size);
+    if (!Header.Value_Size && !Next.starts_with(Key_Begin))
+        Header.Value_Size = Essence_Size_Usual(Number);
+    return Essence_Size_Is_Possible(Number, Header.Value_Size) ? Header : Element_Header();
 }
 
 void File_Mxf::Partition_Read()

@@ -65,6 +65,7 @@ private:
     std::u16string_view Essence_Format(uint32_t Number) const;
     bool Essence_Is_Wanted(const Essence& Track) const;
     bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
+    uint64_t Essence_Size_Usual(uint32_t Number) const;
     bool Essence_End_Check();
 
     std::map<uint32_t, Essence> Essences;

@@ -132,6 +132,13 @@ bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
     return Track == Essences.end() || !Track->second.Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
 }
 
+/// All frames of DV are as large as the first one. What else has no length lasts until the next element.
+uint64_t File_Mxf::Essence_Size_Usual(uint32_t Number) const
+{
+    const auto Track = Essences.find(Number);
+    return Track != Essences.end() && Track->second.Dv && !Track->second.Is_Clip ? Track->second.Size : Unknown;
+}
+
 /// A file that is only described is left when its streams are. The end of it may know more of them than its beginning.
 bool File_Mxf::Essence_End_Check()
 {

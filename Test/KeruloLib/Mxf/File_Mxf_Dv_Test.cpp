@@ -9,8 +9,8 @@
 namespace
 {
 using Wrapping = Mxf_File::Wrapping;
-constexpr Wrapping Wrappings[] = {Wrapping::Frames, Wrapping::Clip, Wrapping::Clip_Called_Frame,
-    Wrapping::Clip_Unfinished, Wrapping::Clip_Piped};
+constexpr Wrapping Wrappings[] = {
+    Wrapping::Frames, Wrapping::Clip, Wrapping::Clip_Called_Frame, Wrapping::Clip_Unfinished, Wrapping::Clip_Piped};
 constexpr size_t Frames_Count = 12; ///< one of them was dropped
 
 std::vector<std::string> Dv50_Frames_Spoiled()
@@ -30,7 +30,9 @@ std::vector<std::string> Dv50_Frames_Spoiled()
 
 TEST(File_Mxf_Dv, Every_Frame_Once)
 {
-    for (const auto& Frames : {Dv_Frames_Spoiled(Frames_Count), Dv50_Frames_Spoiled()})
+    auto Begun_Late = Dv_Frames_Spoiled(Frames_Count);
+    Begun_Late[0].replace(0, 800, 800, '\0');
+    for (const auto& Frames : {Dv_Frames_Spoiled(Frames_Count), Dv50_Frames_Spoiled(), Begun_Late})
     {
         const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
         ASSERT_GE(std::ranges::count(Raw.Events, '\n'), Frames.size());
@@ -48,8 +50,8 @@ TEST(File_Mxf_Dv, Written_By_Ffmpeg)
 {
     const auto Dv = Media_Dv_Make();
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
-    for (const std::string Options : {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom",
-             "-map 0:v -c copy -seekable 0 -f mxf_opatom"})
+    for (const std::string Options :
+        {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom", "-map 0:v -c copy -seekable 0 -f mxf_opatom"})
     {
         const auto Path = Media_Make("-i '" + Dv.native() + "' " + Options, "mxf");
         const Dv_Analysis<File_Mxf> Mxf(File_Read(Path));
@@ -58,20 +60,30 @@ TEST(File_Mxf_Dv, Written_By_Ffmpeg)
     }
 }
 
-/// A copy that broke off holds every frame up to there; what it should hold is still told.
+/// A copy that broke off holds every frame up to there, and so does a recording, whose last frame has no length yet;
+/// what it should hold is still told.
 TEST(File_Mxf_Dv, Cut_Short)
 {
     const auto Frames = Dv_Frames_Spoiled(Frames_Count);
-    for (const auto How : {Wrapping::Frames, Wrapping::Clip})
+    for (const auto& [How, Has_Length] :
+        {std::pair{Wrapping::Frames, true}, std::pair{Wrapping::Frames, false}, std::pair{Wrapping::Clip, true}})
     {
-        const auto File = Mxf_File{How}.Bytes(Frames);
+        auto File = Mxf_File{How}.Bytes(Frames);
         const size_t Last = File.find(Frames[7]);
+        if (!Has_Length)
+            File.replace(Last - 3, 3, 3, '\0');
         for (const size_t Held : {size_t{0}, size_t{40}, size_t{80000}, size_t{144000}})
         {
             const auto Stream = Dv_Frames_Join({Frames.begin(), Frames.begin() + 7}) + Frames[7].substr(0, Held);
             const Dv_Analysis<File_Mxf> Mxf(std::string_view(File).substr(0, Last + Held));
             EXPECT_EQ(Mxf.Events, Dv_Analysis<File_DvDif>(Stream).Events) << int(How) << ", " << Held << " bytes";
             Lines_Expect(Mxf.Fields, {"Video 0 FrameCount=11"});
+            // Recorders reserve room on the disk.
+            const auto Reserved = File.substr(0, Last + Frames[7].size()) + std::string(300000, '\0');
+            if (!Has_Length && Held == Frames[7].size())
+            {
+                EXPECT_EQ(Dv_Analysis<File_Mxf>(Reserved).Events, Mxf.Events);
+            }
         }
     }
 }
