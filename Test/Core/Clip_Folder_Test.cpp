@@ -92,11 +92,13 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     Media_Copy("Clip/C0001.MXF", Picture);
     Folder.File_Make("Clip/C0001M01.XML",
         "<?xml version=\"1.0\"?><NonRealTimeMeta><Duration value=\"1500\"/><LtcChangeTable tcFps=\"25\"/>"
-        "<CreationDate/><Device manufacturer=\"Maker\" modelName=\"Model\"/></NonRealTimeMeta>");
+        "<CreationDate/><LastUpdate value=\"2009-05-12\"/><Device manufacturer=\"Maker\" "
+        "modelName=\"Model\"/></NonRealTimeMeta>");
     Open();
     ASSERT_EQ(Core.List().Files_Count(), 1);
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format"), "XDCAM Clip");
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Encoded_Application"), "Maker Model");
+    EXPECT_EQ(Field(Stream_Kind::General, 0, u"Tagged_Date"), "2009-05-12");
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
 }

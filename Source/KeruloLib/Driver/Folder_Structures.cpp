@@ -19,16 +19,44 @@ Text_String Clip_Root(const Text_String& Name, std::u16string_view Clip_Folder, 
     return Name.substr(0, Position + 1);
 }
 
-/// For each root of a clip among the names: removes what lies under the root, but for the names to keep.
-template<class Root_Function, class Keep_Function>
-void Clips_Fold(Text_List& Names, Root_Function Root_Of, Keep_Function Is_Kept)
+/// How a card or disc names the files of a clip.
+struct Clip_Layout
 {
+    std::u16string_view Descriptions; ///< the folders below the root, without the separator before them
+    std::u16string_view Videos;
+    size_t Clip_Name_Size;
+    std::u16string_view Description_End; ///< of a file's name, behind that of the clip
+};
+constexpr Clip_Layout P2_Layout = {u"CONTENTS/CLIP/", u"CONTENTS/VIDEO/", 6, u".XML"};
+constexpr Clip_Layout Xdcam_Layout = {u"Clip/", u"Clip/", 5, u"M01.XML"};
+
+/// For each root of a clip among the names: removes what lies under the root, but for the descriptions of clips and the
+/// videos that have none: a card that was copied in part still holds them.
+template<class Root_Function>
+void Clips_Fold(Text_List& Names, const Clip_Layout& Layout, Root_Function Root_Of, std::u16string_view Kept_End)
+{
+    constexpr std::u16string_view Video_End = u".MXF";
+
+    const std::set<Text_String> All(Names.begin(), Names.end());
     std::set<Text_String> Roots;
     for (const auto& Name : Names)
         Roots.insert(Root_Of(Name));
     Roots.erase(Text_String());
     for (const auto& Root : Roots)
-        std::erase_if(Names, [&](const Text_String& Name) { return Name.starts_with(Root) && !Is_Kept(Name, Root); });
+    {
+        const auto Descriptions = Root + static_cast<std::u16string>(Layout.Descriptions);
+        const auto Videos = Root + static_cast<std::u16string>(Layout.Videos);
+        std::erase_if(Names, [&](const Text_String& Name) {
+            if (!Name.starts_with(Root) || (Name.starts_with(Descriptions) && Name.ends_with(Kept_End)))
+                return false;
+            if (!Name.starts_with(Videos) || !Name.ends_with(Video_End) ||
+                Name.size() != Videos.size() + Layout.Clip_Name_Size + Video_End.size())
+                return true;
+            auto Description = Descriptions;
+            Description.append(Name, Videos.size(), Layout.Clip_Name_Size).append(Layout.Description_End);
+            return All.contains(Description);
+        });
+    }
 }
 }
 
@@ -68,8 +96,7 @@ void Names_Fold_Bdmv(Text_List& Names)
 void Names_Fold_P2(Text_List& Names)
 {
     Clips_Fold(
-        Names, [](const Text_String& Name) { return Clip_Root(Name, u"/CONTENTS/CLIP/", 10); },
-        [](const Text_String& Name, const Text_String& Root) { return Name.starts_with(Root + u"CONTENTS/CLIP/"); });
+        Names, P2_Layout, [](const Text_String& Name) { return Clip_Root(Name, u"/CONTENTS/CLIP/", 10); }, u"");
 }
 
 void Names_Fold_Xdcam(Text_List& Names)
@@ -77,15 +104,13 @@ void Names_Fold_Xdcam(Text_List& Names)
     using Disk_Directory::Path_Is_Directory;
 
     Clips_Fold(
-        Names,
+        Names, Xdcam_Layout,
         [](const Text_String& Name) {
             auto Root = Clip_Root(Name, u"/Clip/", 12);
             const bool Is_Disc = !Root.empty() && Path_Is_Directory(Root + u"Edit") &&
                                  Path_Is_Directory(Root + u"General") && Path_Is_Directory(Root + u"Sub");
             return Is_Disc ? Root : Text_String();
         },
-        [](const Text_String& Name, const Text_String& Root) {
-            return Name.starts_with(Root + u"Clip/") && Name.ends_with(u".XML");
-        });
+        u".XML");
 }
 }

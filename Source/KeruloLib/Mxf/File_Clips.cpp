@@ -113,20 +113,25 @@ File_Xdcam_Clip::File_Xdcam_Clip()
 void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 {
     Stream_Field_Set(General_Format, u"XDCAM Clip");
-    General_Set(General_Recorded_Date, Attribute_Of(Root, "CreationDate", "value"));
-    General_Set(General_Tagged_Date, Attribute_Of(Root, "LastUpdate", "value"));
-    const auto Frames = Attribute_Of(Root, "Duration", "value").UInt64_Parse();
-    const auto Rate = Attribute_Of(Root, "LtcChangeTable", "tcFps").UInt64_Parse();
-    if (Frames && Rate)
-        Stream_Field_Set(General_Duration,
-            Text_String::Number_Make(static_cast<double>(Frames) * 1000 / static_cast<double>(Rate), 0));
-
     if (const auto Media = Media_Analyse(u"Clip", u""))
     {
         Stream_Import_All(*Media);
         if (Stream_Count_Query(Stream_Kind::Video))
             Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Source", Media_Name);
     }
+
+    // The video tells more of itself, but not always all.
+    const auto Add = [&](General_Field Field, const Text_String& Value) {
+        if (Stream_Field_Get(0, Field).empty())
+            General_Set(Field, Value);
+    };
+    Add(General_Recorded_Date, Attribute_Of(Root, "CreationDate", "value"));
+    Add(General_Tagged_Date, Attribute_Of(Root, "LastUpdate", "value"));
+    const auto Frames = Attribute_Of(Root, "Duration", "value").UInt64_Parse();
+    const auto Rate = Attribute_Of(Root, "LtcChangeTable", "tcFps").UInt64_Parse();
+    if (Frames && Rate)
+        Add(General_Duration,
+            Text_String::Number_Make(static_cast<double>(Frames) * 1000 / static_cast<double>(Rate), 0));
     const auto Device = Attribute_Of(Root, "Device", "manufacturer") + u" " + Attribute_Of(Root, "Device", "modelName");
     if (Device.size() > 1)
         Stream_Field_Set(0, General_Encoded_Application, Device, Field_Write::Replace);

@@ -25,6 +25,9 @@ TEST(Folder_Structures, One_Name_Stands_For_A_Recording)
         {Names_Fold_Bdmv, u"/a/BDMV/STREAM/1.m2ts;/a/BDMV/index.bdmv", u"/a/BDMV/STREAM/1.m2ts;/a/BDMV/index.bdmv"},
         {Names_Fold_P2, u"/p/CONTENTS/CLIP/0001AB.XML;/p/CONTENTS/VIDEO/0001AB.MXF;/p/LASTCLIP.TXT;/other.dv",
             u"/p/CONTENTS/CLIP/0001AB.XML;/other.dv"},
+        // A video without a description is still a recording.
+        {Names_Fold_P2, u"/p/CONTENTS/CLIP/0001AB.XML;/p/CONTENTS/VIDEO/0002CD.MXF;/p/CONTENTS/AUDIO/0002CD00.MXF",
+            u"/p/CONTENTS/CLIP/0001AB.XML;/p/CONTENTS/VIDEO/0002CD.MXF"},
         {Names_Fold_P2, u"/p/CONTENTS/CLIP/001AB.XML;/p/LASTCLIP.TXT", u"/p/CONTENTS/CLIP/001AB.XML;/p/LASTCLIP.TXT"},
     };
     for (const auto& Case : Cases)
@@ -38,7 +41,8 @@ TEST(Folder_Structures, One_Name_Stands_For_A_Recording)
 TEST(Folder_Structures, An_Xdcam_Disc_Needs_Its_Folders)
 {
     const Temporary_Folder Disc;
-    const Text_List All{Disc.Path("Clip/C0001M01.XML"), Disc.Path("Clip/C0001.MXF"), Disc.Path("General/x")};
+    const Text_List All{Disc.Path("Clip/C0001M01.XML"), Disc.Path("Clip/C0001.MXF"), Disc.Path("Clip/C0002.MXF"),
+        Disc.Path("Sub/C0002S01.MXF"), Disc.Path("General/x")};
     std::filesystem::create_directories(Disc.Root / "Edit");
     std::filesystem::create_directories(Disc.Root / "General");
 
@@ -47,6 +51,6 @@ TEST(Folder_Structures, An_Xdcam_Disc_Needs_Its_Folders)
     EXPECT_EQ(Names, All);
     std::filesystem::create_directories(Disc.Root / "Sub");
     Folder_Structures::Names_Fold_Xdcam(Names);
-    EXPECT_EQ(Names, Text_List{All[0]});
+    EXPECT_EQ(Names, (Text_List{All[0], All[2]})); // the other clip has no description
 }
 }
