@@ -90,10 +90,14 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     for (const char* const Name : {"Edit", "General", "Sub"})
         Folder.File_Make(std::string(Name) + "/file");
     Media_Copy("Clip/C0001.MXF", Picture);
+    std::string Breaks; // in the timecode of a tape
+    while (Breaks.size() < 100000)
+        Breaks += "<LtcChange frameCount=\"0\" value=\"00000000\" status=\"increment\"/>";
     Folder.File_Make("Clip/C0001M01.XML",
-        "<?xml version=\"1.0\"?><NonRealTimeMeta><Duration value=\"1500\"/><LtcChangeTable tcFps=\"25\"/>"
-        "<CreationDate/><LastUpdate value=\"2009-05-12\"/><Device manufacturer=\"Maker\" "
-        "modelName=\"Model\"/></NonRealTimeMeta>");
+        "<?xml version=\"1.0\"?><NonRealTimeMeta><Duration value=\"1500\"/><LtcChangeTable tcFps=\"25\">" + Breaks +
+            "</LtcChangeTable>"
+            "<CreationDate/><LastUpdate value=\"2009-05-12\"/><Device manufacturer=\"Maker\" "
+            "modelName=\"Model\"/></NonRealTimeMeta>");
     Open();
     ASSERT_EQ(Core.List().Files_Count(), 1);
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format"), "XDCAM Clip");

@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr uint64_t Size_Limit = 65536;
+constexpr uint64_t Size_Limit = 1024 * 1024; ///< a copied tape may have thousands of breaks in its timecode
 constexpr std::u16string_view Extension = u".MXF";
 
 Text_String Text_Make(const char* Text)
