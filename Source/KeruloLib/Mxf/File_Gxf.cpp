@@ -73,22 +73,31 @@ bool File_Gxf::Packet_Begins_At(size_t Position) const
            std::memcmp(Packet + Header_Size - sizeof(Trailer), Trailer, sizeof(Trailer)) == 0;
 }
 
-/// Another packet, or the end of the file, must follow: a damaged length would take the packets behind it along.
-File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position) const
+/// Another packet, or the end of the file, must follow. Where damage makes it otherwise, the packet lasts until the
+/// next one at most, so that it takes none of those behind it along.
+File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position)
 {
     const uint64_t Size = Integer_BE<4>(Buffer_Data + Position + 6);
     if (!Packet_Begins_At(Position) || Size < Header_Size || Size > Pending_Limit - Header_Size)
         return Packet_Check::Bad;
+    Packet_Size = Size;
     const uint64_t Next = Position + Size;
     if (Next + Header_Size <= Buffer_Length)
-        return Packet_Begins_At(Next) ? Packet_Check::Good : Packet_Check::Bad;
-    if (Buffer_Origin + Next + Header_Size <= Input_Size || Buffer_Origin + Buffer_Length < Input_Size)
+    {
+        if (Packet_Begins_At(Next))
+            return Packet_Check::Good;
+    }
+    else if (Buffer_Origin + Next + Header_Size <= Input_Size || Buffer_Origin + Buffer_Length < Input_Size)
         return Packet_Check::Unknown;
-    // The last packet, which may be cut off.
-    for (size_t Other = Position + 1; Other + Header_Size <= Buffer_Length; Other++)
+    if (!Is_Accepted())
+        return Packet_Check::Bad;
+    for (size_t Other = Position + Header_Size; Other < Next && Other + Header_Size <= Buffer_Length; Other++)
         if (Packet_Begins_At(Other))
-            return Packet_Check::Bad;
-    return Packet_Check::Last;
+        {
+            Packet_Size = Other - Position;
+            break;
+        }
+    return Packet_Check::Good;
 }
 
 bool File_Gxf::Sync_Seek()
@@ -100,7 +109,7 @@ bool File_Gxf::Sync_Seek()
         const auto Check = Packet_Check_At(Buffer_Cursor);
         if (Check == Packet_Check::Unknown)
             return false;
-        if (Check == Packet_Check::Bad || (Check == Packet_Check::Last && !Is_Accepted()))
+        if (Check == Packet_Check::Bad)
             continue;
         if (!Is_Accepted())
         {
@@ -125,10 +134,9 @@ void File_Gxf::Span_Header_Read()
 {
     Buffer_Skip_Bytes(5);
     const auto Type = Buffer_Read_Int8();
-    const auto Length = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(6);
+    Buffer_Skip_Bytes(10);
     Span_Code_Set(Type);
-    Span_Length_Set(Length);
+    Span_Length_Set(Packet_Size);
 }
 
 void File_Gxf::Span_Data_Read()

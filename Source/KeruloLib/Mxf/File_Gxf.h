@@ -39,11 +39,10 @@ private:
     {
         Bad,
         Good,
-        Last,
         Unknown, ///< until more is read
     };
     bool Packet_Begins_At(size_t Position) const;
-    Packet_Check Packet_Check_At(size_t Position) const;
+    Packet_Check Packet_Check_At(size_t Position);
     void Map_Packet_Read();
     void Material_Read();
     void Track_Description_Read();
@@ -54,6 +53,7 @@ private:
     void Sound_Describe(const Gxf_Track& Track);
     void Captions_Describe(size_t Count);
 
+    uint64_t Packet_Size = 0; ///< of the current one
     Ancillary_Payload_Queue Caption_Queue;
     Ancillary_Payload_Queue AfdBar_Queue;
     std::array<Gxf_Track, Track_Count> Tracks;

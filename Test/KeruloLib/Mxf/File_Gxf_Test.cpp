@@ -48,15 +48,15 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
     EXPECT_EQ(
         Dv_Analysis<File_Gxf>(Input + Packet(0, "")).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events);
 
-    // A damaged length costs one frame at most, and the map tells that it is missing.
+    // A damaged header costs one frame at most, and the map tells that it is missing.
     const size_t Third = Input.find(Frames[2]) - 32;
     for (const char Damage : {'\0', '\1', '\x80'})
-        for (const size_t Byte : {6, 7, 8})
+        for (const size_t Byte : {4, 6, 7, 8})
         {
             auto Damaged = Input;
             Damaged[Third + Byte] = static_cast<char>(Damaged[Third + Byte] ^ Damage);
             const Dv_Analysis<File_Gxf> Found(Damaged);
-            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Frames.size() - (Damage != 0))
+            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Frames.size() - (Damage && Byte < 7))
                 << "byte " << Byte << " changed by " << int{Damage};
             Lines_Expect(Found.Fields, {"Video 0 FrameCount=8"});
         }
