@@ -78,6 +78,7 @@ void File_Mxf::Set_Read()
     Streams_Described -= Set.Is_Picture || Set.Is_Sound;
     Set = {};
     Set.Type = static_cast<uint8_t>(Element.Key_End >> 8);
+    Set.Is_Picture = Set.Type == Mxf_Set::Cdci_Descriptor || Set.Type == Mxf_Set::Rgba_Descriptor;
     if (Set.Type == Mxf_Set::Preface)
         Preface = Uid;
     Items_Each([&](uint16_t Tag) { Item_Read(Tag, Set); });

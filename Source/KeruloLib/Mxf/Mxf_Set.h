@@ -15,6 +15,8 @@ struct Mxf_Set
 
     enum Set_Type : uint8_t
     {
+        Cdci_Descriptor = 0x28, ///< of pictures in luma and chroma
+        Rgba_Descriptor = 0x29,
         Preface = 0x2F,
         Material_Package = 0x36, ///< the finished program, which plays the other packages
     };
