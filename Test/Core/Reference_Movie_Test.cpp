@@ -76,6 +76,17 @@ TEST_F(Reference_Movie, Mxf_Without_Essence)
     EXPECT_EQ(General(u"FileSize"), std::to_string(Movie.size() + Stream.size()));
     EXPECT_EQ(General(u"Format_Commercial"), "MXF DV");
 
+    // The other file may have sound of its own, beside that of the DV.
+    Folder.File_Make("tape.mxf", Mxf_File{.Duration = Frames.size()}.Bytes(Frames));
+    Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = "tape.mxf"}.Bytes({}));
+    Open("movie.mxf");
+    EXPECT_EQ(Core.ByFrame_Text(), Rows);
+    const auto Sound = [&](size_t Pos, const char16_t* Name) {
+        return Core.List().Field_By_Name(0, Stream_Kind::Audio, Pos, Name).Utf8_Encode();
+    };
+    EXPECT_EQ(Sound(0, u"ID") + ", " + Sound(0, u"MuxingMode"), "2-0, MXF / DV");
+    EXPECT_EQ(Sound(1, u"ID") + ", " + Sound(1, u"MuxingMode"), "3, MXF");
+
     for (const auto& Address :
         {std::string("none.dv"), std::string("movie.mxf"), "../" + Folder.Root.filename().native() + "/tape.dv"})
     {

@@ -43,6 +43,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
 
     if (const auto Merged = Parser.Stream_Field_Get(Pos, Codec_Field); !Codec.empty() && Merged != Codec)
         Parser.Stream_Field_Set(Pos, Codec_Field, Codec + u" / " + Merged, Replace);
+    const auto Format = Other->Field_By_Name(Stream_Kind::General, 0, u"Format");
     for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Other_Pos = 0; Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
         {
@@ -52,8 +53,22 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
             Parser.Stream_Create(Stream_Kind::None);
             const auto Muxed_Pos = Parser.Stream_Create(Muxed);
             Parser.Stream_Import_One(*Other, Muxed, Muxed_Pos, Other_Pos);
-            Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+            if (Format == u"DV")
+            {
+                Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+                continue;
+            }
+            auto Mode = Format;
+            if (!Container.empty())
+            {
+                // The other file tells where it was found, by the names of its own.
+                const auto Id = Other->Field_By_Name(Muxed, Other_Pos, u"ID");
+                Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"ID", Id.substr(Id.find(u'-') + 1), Replace);
+                Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+                Mode += u" / " + Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode");
+            }
+            Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"MuxingMode", Mode, Replace);
+            Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"Source", Name, Replace);
         }
-    return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(),
-        Other->Field_By_Name(Stream_Kind::General, 0, u"Format")};
+    return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(), Format};
 }
