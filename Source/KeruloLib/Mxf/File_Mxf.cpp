@@ -91,14 +91,38 @@ bool File_Mxf::File_Header_Probe()
         {
             if (Begin && (Holder_Signature_Check({Buffer_Data, Buffer_Length}) || !Partition_Version_Check(Begin)))
                 break;
-            Parse_Accept();
-            Stream_Field_Set(General_Format, u"MXF");
+            Begin_Accept();
             return true;
         }
     if (Buffer_Length < std::min<uint64_t>(Run_In_Maximum + Key_Size, Input_Size))
         return false;
-    Parse_Reject();
+    if (Sets_Follow(Bytes) && !Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+        Begin_Accept();
+    else
+        Parse_Reject();
     return true;
+}
+
+void File_Mxf::Begin_Accept()
+{
+    Parse_Accept();
+    Stream_Field_Set(General_Format, u"MXF");
+}
+
+/// Damage may have taken the partition; then the sets of its header metadata still follow one another.
+bool File_Mxf::Sets_Follow(std::string_view Bytes) const
+{
+    for (size_t Begin = 0; (Begin = Bytes.find(Key_Begin, Begin)) != Bytes.npos; Begin++)
+    {
+        if (Bytes.size() - Begin < Header_Maximum)
+            break;
+        const auto Set = Header_At(Begin);
+        const size_t Left = Bytes.size() - Begin - Set.Size;
+        if (Set.Size && Set.Code == Element_Set && Set.Value_Size < Left &&
+            Bytes.substr(Bytes.size() - Left + Set.Value_Size).starts_with(Key_Begin))
+            return true;
+    }
+    return false;
 }
 
 // ---- Elements

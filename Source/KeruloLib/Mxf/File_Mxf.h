@@ -25,6 +25,8 @@ protected:
 
 private:
     bool Partition_Version_Check(size_t Begin) const;
+    bool Sets_Follow(std::string_view Bytes) const;
+    void Begin_Accept();
 
     /// The stream of a track. Its number is the end of the keys of its elements.
     struct Essence

@@ -123,6 +123,10 @@ TEST(File_Mxf_Dv, Header_Metadata_Incomplete)
     const Dv_Analysis<File_Mxf> Alone(Mxf_Partition(2) + Whole.substr(Whole.find(Frames[0]) - 20));
     EXPECT_EQ(Alone.Events, Raw.Events);
     Lines_Expect(Alone.Fields, {"Video 0 Format=DV"});
+
+    auto Begun_Badly = Whole;
+    Begun_Badly.replace(0, 512, 512, '\0');
+    EXPECT_EQ(Dv_Analysis<File_Mxf>(Begun_Badly).Events, Raw.Events);
 }
 
 /// Without the analysis the file is left as soon as its streams are known; its end may tell how long they are.
