@@ -83,6 +83,10 @@ TEST_F(Clip_Folder, Of_A_P2_Card_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_EQ(Field(Stream_Kind::Audio, 1, u"SamplingRate"), "48000");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+
+    std::filesystem::remove(Folder.Root / "CONTENTS/VIDEO/0001AB.MXF");
+    Open();
+    EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();
 }
 
 TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)

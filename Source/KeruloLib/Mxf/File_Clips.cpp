@@ -210,6 +210,8 @@ void File_P2_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
 {
     const auto Pos = Stream_Create(Stream_Kind::Video);
+    if (Pos == Stream_None)
+        return;
     if (const auto Timecode = Text_Of(Essence, {"StartTimecode"}); Timecode.size() == 11)
     {
         const auto Part = [&](size_t Begin) { return Text_String(Timecode.substr(Begin, 2)).UInt64_Parse(); };
@@ -224,7 +226,14 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
     }
     const auto Media = Media_Analyse(u"VIDEO", u"");
     if (!Media)
+    {
+        if (!Media_Name.empty())
+        {
+            Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
+            Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source_Info", u"Missing");
+        }
         return;
+    }
     Stream_Import_One(*Media, Stream_Kind::Video, Pos);
     Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
     const auto Commercial = Media->Field_By_Name(Stream_Kind::General, 0, u"Format_Commercial_IfAny");
