@@ -522,7 +522,9 @@ void File_MpegPs::Sampling_Checkpoint()
         Expected = {};
     if (std::ranges::any_of(Expected, [](uint8_t Count) { return Count != 0; }))
         return;
+    Is_Sampling = true;
     Streams_Fill();
+    Is_Sampling = false;
     const uint64_t End = Buffer_Origin + Buffer_Length;
     if (Input_Size != Unknown && Input_Size > Scan_Window && End < Input_Size - Scan_Window)
         Parse_Jump(Input_Size - Scan_Window);

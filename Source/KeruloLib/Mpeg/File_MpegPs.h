@@ -43,6 +43,8 @@ public:
     bool Timestamp_Seen = false; ///< a packet had one
     /// Whether more payload would tell nothing new.
     bool Is_Described() const;
+    /// No more packets come: the parsers of the video read what waited for the next start code.
+    void Payloads_End();
 
 protected:
     void Input_Jumped() override;
@@ -196,4 +198,5 @@ private:
     uint32_t Mux_Rate = 0;                          ///< in units of 50 bytes a second
     uint64_t Scan_Window;                           ///< at the beginning and at the end
     std::array<uint8_t, Class_Count> Expected = {}; ///< streams that aren't described yet
+    bool Is_Sampling = false;                       ///< the streams are described before the end of the file
 };

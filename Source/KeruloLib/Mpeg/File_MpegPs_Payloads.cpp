@@ -110,7 +110,8 @@ void File_MpegPs::Candidate_Add(Es_Record& Record, std::unique_ptr<File__Analyze
 {
     if (!Parser)
         return;
-    Subparser_Open(Parser.get(), Input_Size);
+    // Video has its end told by Payloads_End: the last packet of the file may be of another stream.
+    Subparser_Open(Parser.get(), Receiver_Class == Class_Video ? Unknown : Input_Size);
     Record.Candidates.push_back(std::move(Parser));
 }
 
@@ -502,6 +503,31 @@ void File_MpegPs::Candidates_Feed(Es_Record& Record)
         Record.Pictures_After_Last += Parser->Frame_Counter;
     if (Receiver_Class == Class_Video)
         Picture_Times_Add(Record);
+}
+
+void File_MpegPs::Payloads_End()
+{
+    // A code that ends a sequence of MPEG video, and that the others pass over.
+    constexpr uint8_t Sequence_End[] = {0, 0, 1, 0xB7};
+    for (auto& [Id, Record] : Streams)
+    {
+        if (Id < Video_First || Id > Video_Last)
+            continue;
+        auto& Candidates = Record.Candidates;
+        for (auto& Parser : Candidates)
+        {
+            if (Parser->Is_Finished() || Parser->Payload_Whole)
+                continue;
+            Parser->Payload_Whole = true;
+            Subparser_Feed_Buffer(Parser.get(), Sequence_End, sizeof(Sequence_End));
+            if (Parser->Is_Accepted())
+            {
+                std::swap(Candidates.front(), Parser);
+                Candidates.resize(1);
+                break;
+            }
+        }
+    }
 }
 
 /// Pictures and times, until the parser knows the stream. Of several pictures in a packet the last has its time.

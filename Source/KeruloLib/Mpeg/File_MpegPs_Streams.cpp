@@ -21,6 +21,8 @@ void File_MpegPs::Records_Each(Function&& Each)
 
 void File_MpegPs::Streams_Populate()
 {
+    if (!Is_Subparser && !Is_Sampling)
+        Payloads_End();
     Records_Each([this](uint8_t Id, Es_Record& Record) { Stream_Populate(Id, Record); });
     if (const auto Hd = Extension_Streams.find(Hd_Part); Hd != Extension_Streams.end() && Hd->second.Found)
         for (const auto Core : {Core_Dts, Core_Ac3})
@@ -138,6 +140,7 @@ void File_MpegPs::Frame_Rate_Check()
 
 void File_MpegPs::Streams_Conclude()
 {
+    Payloads_End();
     uint64_t Longest = 0;
     Records_Each([&](uint8_t Id, Es_Record& Record) {
         Stream_Conclude(Id, Record);
@@ -162,12 +165,6 @@ void File_MpegPs::Stream_Conclude(uint8_t Id, Es_Record& Record)
         Stream_Populate(Id, Record);
     if (Record.Kind == Stream_Kind::None)
         return;
-    if (Record.Kind == Stream_Kind::Video && Settings && Settings->Duplicate_Count())
-    {
-        // A copy takes whole units, and only the next start code tells where the last one ends.
-        constexpr uint8_t Sequence_End[] = {0, 0, 1, 0xB7};
-        Subparser_Feed_Buffer(Parser, Sequence_End, sizeof(Sequence_End));
-    }
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
     Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Pos);

@@ -90,8 +90,11 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
     Stream_Create(Stream_Kind::None);
     if (Parser && Parser->Is_Accepted())
     {
+        const bool Is_End = Buffer_Origin + Buffer_Length >= Input_Size;
+        if (Is_End)
+            Parser->Payloads_End();
         Subparser_Populate(Parser);
-        if (Buffer_Origin + Buffer_Length >= Input_Size)
+        if (Is_End)
         {
             // Merging moves the fields, and it needs them to tell how long its stream is.
             Parser->Finish_Held = false;

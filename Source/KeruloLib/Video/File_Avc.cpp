@@ -72,12 +72,12 @@ bool File_Avc::File_Header_Probe()
 
 bool File_Avc::Sync_Seek()
 {
-    if (File__Start_Codes::Sync_Seek())
-        return true;
+    const bool Is_Found = File__Start_Codes::Sync_Seek();
     // A stream of a single picture.
-    if (!Is_Subparser && Frame_Count && Buffer_Origin + Buffer_Length >= Input_Size)
+    const bool Is_End = !Is_Subparser && !Is_Found && Buffer_Origin + Buffer_Length >= Input_Size;
+    if (Frame_Count && (Payload_Whole || Is_End))
         Parse_Accept();
-    return false;
+    return Is_Found;
 }
 
 // ---- Units

@@ -55,7 +55,7 @@ bool File_Mpegv::Sync_Verify()
     if (File__Start_Codes::Sync_Verify())
         return true;
     // A stream of a single picture.
-    if (!Is_Subparser && Frame_Count && Buffer_Origin + Buffer_Length >= Input_Size)
+    if (Frame_Count && (Payload_Whole || (!Is_Subparser && Buffer_Origin + Buffer_Length >= Input_Size)))
         Parse_Accept();
     return false;
 }
@@ -289,7 +289,7 @@ void File_Mpegv::Slice_Read()
 {
     Span_Skip();
     Span_Codes_Expected = {Picture_Header, Sequence_Header, Gop_Header};
-    const bool Is_End = !Is_Subparser && Span_End_At(Span_Level_Read()) >= Input_Size;
+    const bool Is_End = Payload_Whole || (!Is_Subparser && Span_End_At(Span_Level_Read()) >= Input_Size);
     if (Frame_Count >= 2 || Is_End)
         Parse_Accept();
     if (Frame_Count >= Frame_Count_Limit * (Captions_Found() ? 10 : 1))

@@ -63,6 +63,17 @@ TEST(File_MpegPs, Real_Files)
         {"Video 0 Format=AVC", "Video 0 Duration=2000", "Video 0 FrameCount=50"});
 }
 
+TEST(File_MpegPs, A_Single_Picture)
+{
+    for (const auto& [Codec, Format] :
+        {std::pair{"mpeg2video", "Video 0 Format=MPEG Video"}, {"libx264", "Video 0 Format=AVC"}})
+    {
+        const auto Options = "-f lavfi -i testsrc2=size=176x144:rate=25 -frames:v 1 -f vob -c:v "s + Codec;
+        Lines_Expect(Feed_Every_Way<File_MpegPs>(Media_Read(Options, "vob")),
+            {Format, "Video 0 Width=176", "Video 0 Duration=40"});
+    }
+}
+
 TEST(File_MpegPs, Long_Files_Are_Sampled)
 {
     const auto File = File_Read(Media_Make("-f lavfi -i testsrc2=size=352x288:rate=25 -f lavfi -i sine "

@@ -128,6 +128,17 @@ TEST(File_MpegTs, Describes_A_Recording_In_Every_Form)
         {"General 0 Format=MPEG-TS 188+16", "Video 0 Duration=2000", "Menu 0 ServiceName=News"});
 }
 
+TEST(File_MpegTs, Describes_A_Single_Picture)
+{
+    for (const auto& [Codec, Format] :
+        {std::pair{"mpeg2video", "Video 0 Format=MPEG Video"}, {"libx264", "Video 0 Format=AVC"}})
+        // The last packet is one of the video, or of the audio.
+        for (const std::string Audio : {"", " -f lavfi -i sine -t 1"})
+            Lines_Expect(Feed_Every_Way<File_MpegTs>(Media_Read(
+                             "-f lavfi -i testsrc2=size=176x144:rate=25" + Audio + " -frames:v 1 -c:v " + Codec, "ts")),
+                {Format, "Video 0 Width=176"});
+}
+
 TEST(File_MpegTs, Goes_On_After_Damage)
 {
     auto Packets = Recording();
@@ -439,10 +450,11 @@ TEST(File_MpegTs, Duplicates_Have_Maps_Of_Several_Packets)
 
 TEST(File_MpegTs, Duplicates_Hold_A_Video_Within)
 {
-    const std::string Options = "-f lavfi -i testsrc2=size=64x48:rate=25 -t 1 -c:v libx264 -bf 0 -threads 1";
+    const std::string Source = "-f lavfi -i testsrc2=size=64x48:rate=25:duration=1";
+    const std::string Options = " -c:v libx264 -bf 0 -threads 1 -slices 2";
     // As from the video alone, but with the times of the packets: after 32 bytes with two of them and the size of what
     // follows comes the configuration, and then a picture each 40 ms.
-    auto Expected = Duplicate_Of<File_Avc>(Media_Read(Options, "264"), {"@;parser=Avc"});
+    auto Expected = Duplicate_Of<File_Avc>(Media_Read(Source + Options, "264"), {"@;parser=Avc"});
     uint64_t Blocks = 0;
     for (size_t Pos = 0; Pos < Expected.size(); Blocks++)
     {
@@ -454,7 +466,7 @@ TEST(File_MpegTs, Duplicates_Hold_A_Video_Within)
         Pos += 32 + Size;
     }
     EXPECT_EQ(Blocks, 26U);
-    // A second video isn't mixed in.
-    for (const auto* const Streams : {"", " -map 0 -map 0"})
-        EXPECT_TRUE(Duplicate_Of(Media_Read(Options + Streams, "ts"), {"@;parser=Avc"}) == Expected);
+    // A second video isn't mixed in, and the last packet may be one of the audio.
+    for (const auto* const Streams : {"", " -map 0 -map 0", " -f lavfi -i anullsrc=r=48000 -t 2 -c:a s302m -strict -2"})
+        EXPECT_TRUE(Duplicate_Of(Media_Read(Source + Streams + Options, "ts"), {"@;parser=Avc"}) == Expected);
 }
