@@ -75,13 +75,17 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         Delay_Set(Track, Bit_Rate);
 }
 
-/// Matroska doesn't tell it, but it follows from the rest.
+/// Matroska doesn't tell it, but it follows from the rest. For ADPCM many writers get it wrong.
 void File_Mk::Pcm_Bit_Rate_Set(size_t Pos)
 {
     const auto Number = [&](Field_Ref Field) { return Stream_Field_Get(Pos, Field).UInt32_Parse(); };
     const auto Bit_Rate = uint64_t{Number(Audio_Channel_s_)} * Number(Audio_SamplingRate) * Number(Audio_Resolution);
-    if (Bit_Rate && Stream_Field_Get(Pos, Audio_Format) == u"PCM" && Stream_Field_Get(Pos, Audio_BitRate).empty())
-        Stream_Field_Set(Pos, Audio_BitRate, Bit_Rate);
+    const auto& Format = Stream_Field_Get(Pos, Audio_Format);
+    const auto Known = Stream_Field_Get(Pos, Audio_BitRate).Float64_Parse();
+    const auto Rate = static_cast<double>(Bit_Rate);
+    const bool Is_Wrong = Known > 0 && Number(Audio_Resolution) <= 8 && (Known < 0.9 * Rate || Known > 1.1 * Rate);
+    if (Bit_Rate && ((Format == u"PCM" && Known <= 0) || (Format == u"ADPCM" && Is_Wrong)))
+        Stream_Field_Set(Pos, Audio_BitRate, Bit_Rate, Field_Write::Replace);
 }
 
 void File_Mk::Frame_Rate_Test(Mk_Track& Track)

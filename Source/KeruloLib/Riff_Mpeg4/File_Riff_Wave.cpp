@@ -9,6 +9,7 @@ namespace
 constexpr uint16_t Tag_Pcm = 1;
 constexpr uint64_t Wave_Data_Minimum = 100;
 constexpr uint64_t Wave_Data_Described = 65536; ///< this much of the audio tells its parser enough
+constexpr uint64_t Samples_Per_Byte_Most = 128;
 constexpr size_t Bext_Fixed_Size = 602;         ///< EBU Tech 3285
 }
 
@@ -181,11 +182,14 @@ void File_Riff::Fact_Read()
 
     const uint64_t Duration = Samples * 1000 / Sampling_Rate;
     const double Bit_Rate = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
-    if (Stream_Field_Get(0, Audio_Format) == u"ADPCM")
+    // Many writers that count the samples get the byte rate of other formats wrong.
+    const auto& Format = Stream_Field_Get(0, Audio_Format);
+    const bool Is_Rate_Sound = Format == u"PCM" || Format == u"MPEG Audio";
+    // A recorder that couldn't go back left no number of samples.
+    const bool Is_Written = Duration && Samples != UINT32_MAX && Samples / Samples_Per_Byte_Most < Input_Size;
+    if (!Is_Rate_Sound && Is_Written)
     {
-        // Many writers get its byte rate wrong. A recorder that couldn't go back left no number of samples.
-        if (Duration && Samples / 8 < Input_Size)
-            Stream_Field_Set(0, Audio_Duration, Duration, Field_Write::Replace);
+        Stream_Field_Set(0, Audio_Duration, Duration, Field_Write::Replace);
         return;
     }
     if (Input_Size != Unknown && Bit_Rate > 0)

@@ -55,11 +55,13 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
 /// Its byte rate in the header of the stream is that of something else.
 TEST(Audio_In_Containers, Adpcm_Beside_Video)
 {
-    const auto Found = Description(
-        Media_Make("-f lavfi -i testsrc2=size=64x64:rate=25:duration=2 -f lavfi -i sine=sample_rate=48000:duration=2 "
-                   "-c:v mpeg4 -ac 2 -c:a adpcm_ms",
-            "avi"));
-    EXPECT_NE(Found.find("BitRate_Mode=CBR\nBitRate=384000\n"), std::string::npos) << Found;
+    for (const auto* Container : {"avi", "mkv"})
+    {
+        const auto Found = Description(Media_Make("-f lavfi -i testsrc2=size=64x64:rate=25:duration=2 -f lavfi -i "
+                                                  "sine=sample_rate=48000:duration=2 -c:v mpeg4 -ac 2 -c:a adpcm_ms",
+            Container));
+        EXPECT_NE(Found.find("BitRate_Mode=CBR\nBitRate=384000\n"), std::string::npos) << Container << "\n" << Found;
+    }
 }
 
 /// Without the core that goes along with it on a disc.

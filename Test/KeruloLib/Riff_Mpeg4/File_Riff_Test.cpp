@@ -76,12 +76,18 @@ TEST(File_Riff, Wrong_Byte_Rates)
         return Number_LE(Tag, 2) + Number_LE(2, 2) + Number_LE(8000, 4) + Number_LE(Byte_Rate, 4) + Number_LE(256, 2) +
                Number_LE(4, 2);
     };
-    // Ten seconds of ADPCM that its byte rate makes one.
-    Lines_Expect(Feed_Every_Way<File_Riff>(Riff_List("WAVE",
-                     Riff_Chunk("fmt ", Format(0x11, 80000)) + Riff_Chunk("fact", Number_LE(80000, 4)) +
-                         Riff_Chunk("data", std::string(80000, '\x55')),
-                     "RIFF")),
-        {"Audio 0 Format=ADPCM", "Audio 0 Duration=10000", "Audio 0 BitRate=64000"});
+    const auto Wave = [&](uint16_t Tag, uint32_t Byte_Rate, uint32_t Samples) {
+        return Feed_Every_Way<File_Riff>(Riff_List("WAVE",
+            Riff_Chunk("fmt ", Format(Tag, Byte_Rate)) + Riff_Chunk("fact", Number_LE(Samples, 4)) +
+                Riff_Chunk("data", std::string(80000, '\x55')),
+            "RIFF"));
+    };
+    // Ten seconds that the byte rate makes one: ADPCM and G.722.
+    for (const uint16_t Tag : {0x11, 0x28F})
+        Lines_Expect(Wave(Tag, 80000, 80000), {"Audio 0 Duration=10000", "Audio 0 BitRate=64000"});
+    // A number of samples that was never written, and one that is wrong.
+    Lines_Expect(Wave(0x28F, 8000, UINT32_MAX), {"Audio 0 Duration=10000", "Audio 0 BitRate=64000"});
+    Lines_Expect(Wave(0x55, 8000, 8000), {"Audio 0 Duration=10000", "Audio 0 BitRate=64000"});
 
     const auto Header = "auds" + std::string(16, '\0') + Number_LE(1, 4) + Number_LE(8000, 4) + std::string(24, '\0');
     Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Riff_List(
