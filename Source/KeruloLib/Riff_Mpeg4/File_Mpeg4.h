@@ -123,7 +123,7 @@ private:
     void Sample_Sizes_Describe(const Value_Runs& Sizes);
     uint64_t Pcm_Size_Correct(uint64_t Size) const;
     void Time_To_Sample_Read();
-    void Media_Duration_Set(const Value_Runs& Durations);
+    void Media_Duration_Set(uint64_t Duration);
     void Frame_Count_Raise(uint64_t Count);
     void Sample_Durations_Describe(const Value_Runs& Durations);
 

@@ -324,7 +324,7 @@ void File_Mpeg4::Fragments_Describe()
         Kind_Current = Track.Stream.Kind;
         Pos_Current = Track.Stream.Pos;
         Media_TimeScale = Track.TimeScale;
-        Media_Duration_Set(Track.Samples.Durations);
+        Media_Duration_Set(Track.Samples.Duration_Total());
         if (Kind_Current == Stream_Kind::Video)
             Sample_Durations_Describe(Track.Samples.Durations);
         Sample_Sizes_Describe(Track.Samples.Sizes);

@@ -139,15 +139,14 @@ void File_Mpeg4::Time_To_Sample_Read()
     if (!Span_Is_Healthy())
         return;
     if (!Media_Duration_Ms)
-        Media_Duration_Set(Durations); // the header was written before the media
+        Media_Duration_Set(Mpeg4_Sample_Table::Range_Of(Durations).Total); // the header was written before the media
     if (Kind_Current == Stream_Kind::Video)
         Sample_Durations_Describe(Durations);
 }
 
-void File_Mpeg4::Media_Duration_Set(const Value_Runs& Durations)
+void File_Mpeg4::Media_Duration_Set(uint64_t Duration)
 {
-    const auto Total = static_cast<double>(Mpeg4_Sample_Table::Range_Of(Durations).Total);
-    const auto Milliseconds = Media_TimeScale ? Total * 1000 / Media_TimeScale : 0;
+    const auto Milliseconds = Media_TimeScale ? static_cast<double>(Duration) * 1000 / Media_TimeScale : 0;
     Media_Duration_Ms = Milliseconds < UINT32_MAX ? static_cast<uint32_t>(Milliseconds) : 0;
     if (Media_Duration_Ms)
         Field_Set(Generic_Field::Duration, Media_Duration_Ms, Field_Write::Replace);

@@ -25,16 +25,33 @@ Mpeg4_Sample_Table::Value_Range Mpeg4_Sample_Table::Range_Of(const Value_Runs& R
     return Range;
 }
 
+uint64_t Mpeg4_Sample_Table::Duration_Unchecked() const
+{
+    if (Durations.empty())
+        return 0;
+    uint64_t Length = 0;
+    for (size_t Run = Run_Checked; Run < Durations.size(); Run++)
+        Length += uint64_t{Durations[Run].Count} * Durations[Run].Value;
+    return Length - uint64_t{Samples_Checked} * Durations[Run_Checked].Value;
+}
+
+uint64_t Mpeg4_Sample_Table::Duration_Total() const
+{
+    const auto Range = Range_Of(Durations);
+    if (Range.Smallest || Time_Checked <= Time_First)
+        return Range.Total;
+    return std::max(Range.Total, Time_Checked - Time_First + Duration_Unchecked());
+}
+
 void Mpeg4_Sample_Table::Duration_Check(uint64_t Time)
 {
     const auto Begin = std::exchange(Time_Checked, Time);
     if (Durations.empty())
+    {
+        Time_First = Time;
         return;
-    uint64_t Length = 0;
-    for (size_t Run = Run_Checked; Run < Durations.size(); Run++)
-        Length += uint64_t{Durations[Run].Count} * Durations[Run].Value;
-    Length -= uint64_t{Samples_Checked} * Durations[Run_Checked].Value;
-
+    }
+    const auto Length = Duration_Unchecked();
     const auto Expected = Time - std::min(Time, Begin);
     const auto Unchecked = Durations.begin() + static_cast<ptrdiff_t>(Run_Checked + (Samples_Checked ? 1 : 0));
     const auto Longest = std::max_element(Unchecked, Durations.end(),

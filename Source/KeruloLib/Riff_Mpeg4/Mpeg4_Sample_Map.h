@@ -46,6 +46,8 @@ struct Mpeg4_Sample_Table
     /// Takes the time at which the samples that follow begin, and mends with it the duration of one that would last
     /// longer.
     void Duration_Check(uint64_t Time);
+    /// How long all samples last. Where some have no duration the times of the fragments tell it.
+    uint64_t Duration_Total() const;
 
     std::vector<uint64_t> Chunk_Offsets;
     std::vector<Chunk_Run> Chunk_Runs;
@@ -53,6 +55,9 @@ struct Mpeg4_Sample_Table
     Value_Runs Durations; ///< in the time scale of the media
 
 private:
+    uint64_t Duration_Unchecked() const;
+
+    uint64_t Time_First = 0; ///< of the first sample
     // Up to where the durations were checked: the run, its samples, and the time.
     size_t Run_Checked = 0;
     uint32_t Samples_Checked = 0;

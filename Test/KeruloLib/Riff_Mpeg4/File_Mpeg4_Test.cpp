@@ -326,6 +326,18 @@ TEST(File_Mpeg4, Lost_Frames_Are_Told)
             Dv_Frames, 12);
 }
 
+TEST(File_Mpeg4, Samples_Without_A_Duration)
+{
+    // Those of the first fragment last up to the next one.
+    Mov_File Movie(std::vector<std::string>(2 * Mov_File::Frames_Per_Chunk, "no DV"));
+    Movie.Durations = {{Mov_File::Frames_Per_Chunk, 0}, {Mov_File::Frames_Per_Chunk, 1000}};
+    Movie.Fragment_Times = {70000, 70000 + Mov_File::Frames_Per_Chunk * 1000};
+    File_Mpeg4 Parser;
+    const auto Fields = Feed(Parser, Movie.Bytes(Layout::Fragments));
+    const auto Duration = std::to_string(2 * Mov_File::Frames_Per_Chunk * 40);
+    EXPECT_NE(Fields.find("Video 0 Duration=" + Duration + "\n"), std::string::npos) << Fields;
+}
+
 TEST(File_Mpeg4, Brand_Without_A_Row)
 {
     File_Mpeg4 Parser;
