@@ -472,6 +472,17 @@ TEST(Streams, Another_Analysis_Is_Imported)
     EXPECT_EQ(Parser.Text(2, Audio_Format) + Parser.Text(2, Audio_StreamKindPos), "PCM3");
 }
 
+TEST(Streams, Finishing_Leaves_No_Lists_Of_Nothing)
+{
+    Parser Parser;
+    for (int Stream = 0; Stream < 3; ++Stream)
+        Parser.Stream_Create(Stream_Kind::Audio);
+    Parser.Stream_Field_Set(1, Audio_Format, u"PCM");
+    Parser.Parse_Finish();
+    EXPECT_EQ(Parser.Text(0, General_Audio_Format_List), " / PCM / ");
+    EXPECT_EQ(Parser.Text(0, General_Audio_Language_List), "");
+}
+
 TEST(Streams, Finishing_Completes_What_Is_Missing)
 {
     Parser Parser(1'000'000'000);
