@@ -149,8 +149,11 @@ void File_Mk::Chapters_Populate(const std::vector<Mk_Chapter_Atom>& Atoms)
         {
             if (!Value.empty())
                 Value += u" - ";
-            if (!Language.empty())
-                Value += Library_Settings::Get().Language_Code_Short(Language) + u":";
+            if (!Language.empty() && Language != u"und")
+            {
+                const auto& Short = Library_Settings::Get().Language_Code_Short(Language);
+                Value += (Short.empty() ? Language : Short) + u":";
+            }
             Value += Name;
         }
         Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Atom.Time_Start / 1'000'000), Value);

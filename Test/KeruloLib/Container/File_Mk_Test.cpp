@@ -42,7 +42,9 @@ TEST(File_Mk, Describes_Tracks_Whatever_The_Order_Of_Their_Elements)
             Mkv_Element(0x45B9,
                 Mkv_Element(0xB6, Mkv_Number(0x91, 90'000'000'000) +
                                       Mkv_Element(0x80, Mkv_Element(0x85, "Intro") + Mkv_Element(0x437C, "eng")) +
-                                      Mkv_Element(0x80, Mkv_Element(0x85, "Debut"))))) +
+                                      Mkv_Element(0x80, Mkv_Element(0x85, "Debut")) +
+                                      Mkv_Element(0x80, Mkv_Element(0x85, "Start") + Mkv_Element(0x437C, "und")) +
+                                      Mkv_Element(0x80, Mkv_Element(0x85, "Ho'omaka") + Mkv_Element(0x437C, "haw"))))) +
         Mkv_Element(0x1941A469, Mkv_Element(0x61A7, Mkv_Element(0x4660, "font/ttf") + Mkv_Element(0x465C, "data")) +
                                     Mkv_Element(0x61A7, Mkv_Element(0x467E, "Front") + Mkv_Element(0x465C, "data"))) +
         Mkv_Element(Cluster, Blocks(static_cast<uint16_t>(-40), 40)) + Mkv_Element(Cluster, "not read"));
@@ -50,7 +52,7 @@ TEST(File_Mk, Describes_Tracks_Whatever_The_Order_Of_Their_Elements)
         {"General 0 Format=Matroska", "General 0 Title=Title", "General 0 Cover=Front", "Video 0 ID=1",
             "Video 0 UniqueID=77", "Video 0 Title=Picture", "Video 0 Width=720", "Video 0 DisplayAspectRatio=1.778",
             "Video 0 FrameRate=25.000", "Video 0 FrameRate_Mode=CFR", "Video 0 Delay=960",
-            "Menu 0 00:01:30.000=en:Intro - Debut"});
+            "Menu 0 00:01:30.000=en:Intro - Debut - Start - haw:Ho'omaka"});
 }
 
 TEST(File_Mk, Reads_Clusters_That_Dont_Tell_Their_Size)
