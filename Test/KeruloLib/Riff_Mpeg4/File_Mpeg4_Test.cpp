@@ -227,6 +227,7 @@ TEST(File_Mpeg4, Descriptions)
             {"Video 0 Format=Dirac", "Video 0 Colorimetry=4:2:2", "Audio 0 Format=FLAC", "Audio 0 Resolution=24"}},
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
+        {"-f lavfi -i sine=sample_rate=16000 -t 1 -c:a libspeex", "mov", {"Audio 0 Format=Speex"}},
         // Longer than what the parser of the track gets to see.
         {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video", "mov", {"Video 0 Duration=14000"}},
     };
@@ -237,6 +238,15 @@ TEST(File_Mpeg4, Descriptions)
         for (const auto& Line : Lines)
             EXPECT_NE(Fields.find("\n" + Line + "\n"), std::string::npos) << Line << " is missing:" << Fields;
     }
+}
+
+/// The sample entry is that of AAC, and a descriptor names another codec.
+TEST(File_Mpeg4, Codec_Of_A_Descriptor)
+{
+    File_Mpeg4 Parser;
+    Feed(Parser, Media_Read("-f lavfi -i sine -t 1 -c:a dca -strict -2", "mp4"));
+    EXPECT_EQ(Parser.Stream_Field_Get(0, Audio_Codec), u"DTS");
+    EXPECT_EQ(Parser.Stream_Field_Get(0, Audio_Codec_Family), u"");
 }
 
 /// A timecode track that no other one refers to is that of the video, and of the audio within it.
