@@ -172,7 +172,8 @@ void File_Avc::Span_Data_Read()
 
 void File_Avc::Frames_Check()
 {
-    if (Frame_Count >= 2)
+    const bool Is_End = Payload_Whole || (!Is_Subparser && Span_End_At(Span_Level_Read()) >= Input_Size);
+    if (Frame_Count >= 2 || (Frame_Count && Is_End))
         Parse_Accept();
     if (Is_Accepted() && !Is_Filled() && Frame_Count >= Frame_Count_Limit * (Captions ? 10 : 1))
     {

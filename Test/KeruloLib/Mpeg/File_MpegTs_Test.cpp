@@ -450,23 +450,28 @@ TEST(File_MpegTs, Duplicates_Have_Maps_Of_Several_Packets)
 
 TEST(File_MpegTs, Duplicates_Hold_A_Video_Within)
 {
-    const std::string Source = "-f lavfi -i testsrc2=size=64x48:rate=25:duration=1";
     const std::string Options = " -c:v libx264 -bf 0 -threads 1 -slices 2";
-    // As from the video alone, but with the times of the packets: after 32 bytes with two of them and the size of what
-    // follows comes the configuration, and then a picture each 40 ms.
-    auto Expected = Duplicate_Of<File_Avc>(Media_Read(Source + Options, "264"), {"@;parser=Avc"});
-    uint64_t Blocks = 0;
-    for (size_t Pos = 0; Pos < Expected.size(); Blocks++)
+    for (const uint64_t Pictures : {25, 1})
     {
-        const auto Time = Bytes_BE((1400 + (Blocks ? Blocks - 1 : 0) * 40) * 1'000'000, 8);
-        Expected.replace(Pos, 16, Time + Time);
-        size_t Size = 0;
-        for (const char Byte : Expected.substr(Pos + 16, 8))
-            Size = Size << 8 | static_cast<uint8_t>(Byte);
-        Pos += 32 + Size;
+        const auto Source =
+            "-f lavfi -i testsrc2=size=64x48:rate=25:duration=" + std::to_string(static_cast<double>(Pictures) / 25);
+        // As from the video alone, but with the times of the packets: after 32 bytes with two of them and the size of
+        // what follows comes the configuration, and then a picture each 40 ms.
+        auto Expected = Duplicate_Of<File_Avc>(Media_Read(Source + Options, "264"), {"@;parser=Avc"});
+        uint64_t Blocks = 0;
+        for (size_t Pos = 0; Pos < Expected.size(); Blocks++)
+        {
+            const auto Time = Bytes_BE((1400 + (Blocks ? Blocks - 1 : 0) * 40) * 1'000'000, 8);
+            Expected.replace(Pos, 16, Time + Time);
+            size_t Size = 0;
+            for (const char Byte : Expected.substr(Pos + 16, 8))
+                Size = Size << 8 | static_cast<uint8_t>(Byte);
+            Pos += 32 + Size;
+        }
+        EXPECT_EQ(Blocks, Pictures + 1);
+        // A second video isn't mixed in, and the last packet may be one of the audio.
+        for (const auto* const Streams :
+            {"", " -map 0 -map 0", " -f lavfi -i anullsrc=r=48000 -t 2 -c:a s302m -strict -2"})
+            EXPECT_TRUE(Duplicate_Of(Media_Read(Source + Streams + Options, "ts"), {"@;parser=Avc"}) == Expected);
     }
-    EXPECT_EQ(Blocks, 26U);
-    // A second video isn't mixed in, and the last packet may be one of the audio.
-    for (const auto* const Streams : {"", " -map 0 -map 0", " -f lavfi -i anullsrc=r=48000 -t 2 -c:a s302m -strict -2"})
-        EXPECT_TRUE(Duplicate_Of(Media_Read(Source + Streams + Options, "ts"), {"@;parser=Avc"}) == Expected);
 }
