@@ -147,6 +147,7 @@ private:
 
     uint8_t Stype = Stype_Unset; ///< kind of video, from the first VAUX source pack
     bool System_50 = false;
+    double Picture_Rate = 0; ///< of the whole stream, as its first frames tell
     bool Audio_Locked_Flag = false;
     bool Vaux_Control_Seen = false;
     uint8_t Display_Mode = 0;
@@ -201,6 +202,7 @@ private:
     void Block_Scan(const uint8_t* Block);
     void Subcode_Block_Scan(const uint8_t* Block);
     void Vaux_Block_Scan(const uint8_t* Block);
+    void System_Follow(uint8_t System);
     void Audio_Block_Scan(const uint8_t* Block);
     bool Audio_Error_Code(const uint8_t* Sample) const;
     size_t Dif_Channel(const uint8_t* Block) const;
@@ -242,6 +244,8 @@ private:
     Frame_Record Frame;
     size_t Samples_Empty_Passed = 0;
 
+    uint8_t System_Other = 0; ///< that the last VAUX source packs told, and how many of them
+    uint8_t System_Other_Packs = 0;
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack, and its system
     bool Audio_System_50 = false;
     std::array<bool, Audio_Channels_Max> Audio_Channel_Present = {}; ///< announced by an AAUX source pack

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace
 {
@@ -82,6 +83,8 @@ void File_DvDif::Vaux_Block_Scan(const uint8_t* Block)
         {
         case 0x60:
             Vaux_Source_Pack(Pack + 1);
+            if (!(Block[1] & 0x08) && Is_Filled())
+                System_Follow(Pack[3]);
             break;
         case 0x62:
             Rec_Date_Capture(Pack + 1);
@@ -92,6 +95,23 @@ void File_DvDif::Vaux_Block_Scan(const uint8_t* Block)
         default:
             break;
         }
+}
+
+/// A tape may go on in another system, with other frames. One damaged pack doesn't tell so.
+void File_DvDif::System_Follow(uint8_t System)
+{
+    static constexpr uint8_t Packs_Convincing = 5;
+    System &= 0x3F;
+    if (System == (System_50 << 5 | Stype))
+        System_Other_Packs = 0;
+    else if (System != std::exchange(System_Other, System))
+        System_Other_Packs = 1;
+    else if (++System_Other_Packs >= Packs_Convincing)
+    {
+        Dsf = System_50 = System & 0x20;
+        Stype = System & 0x1F;
+        Fsc_Seen = Fsp_Zero_Seen = false;
+    }
 }
 
 size_t File_DvDif::Dif_Channel(const uint8_t* Block) const

@@ -78,11 +78,12 @@ void File_DvDif::Arb_Find()
 
 void File_DvDif::Timecode_Check(Frame_Report_Record& Report)
 {
-    const DvDif_Time_Record& Time = Frame.Timecode;
+    DvDif_Time_Record& Time = Frame.Timecode;
     if (!Time.Valid)
         return;
+    Time.Drop_Frame &= !Dsf;
     auto& Event = Report.Event.Timecode;
-    Event.Drop_Frame = Time.Drop_Frame && !Dsf;
+    Event.Drop_Frame = Time.Drop_Frame;
     Event.Seconds = Time.Seconds_Of_Day();
     Event.Frames = Time.Frames;
     Record_Renew(Edge_Current.Timecode, Edge_Previous.Timecode, Time);
@@ -187,7 +188,7 @@ void File_DvDif::Timecode_Advance(DvDif_Time_Record& Time) const
     Time.Frames = 0;
     Time.Second_Advance();
     // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
-    if (Time.Drop_Frame && !Dsf && !Time.Seconds && Time.Minutes % 10)
+    if (Time.Drop_Frame && !Time.Seconds && Time.Minutes % 10)
         Time.Frames = 2;
 }
 

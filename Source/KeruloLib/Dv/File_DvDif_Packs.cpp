@@ -179,7 +179,8 @@ void File_DvDif::Picture_Fields_Set()
         Stream_Field_Set(Video_Width, 960);
         Stream_Field_Set(Video_Height, 720);
     }
-    Stream_Field_Set(Video_FrameRate, (Is_50() ? 25.0 : 29.97) * (Is_720() ? 2 : 1));
+    Picture_Rate = (Is_50() ? 25 : 29.97) * (Is_720() ? 2 : 1);
+    Stream_Field_Set(Video_FrameRate, Picture_Rate);
     Stream_Field_Set(Video_FrameRate_Mode, u"CFR");
 
     if (Vaux_Control_Seen)

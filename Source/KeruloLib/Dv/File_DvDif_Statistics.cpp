@@ -34,7 +34,7 @@ Text_String File_DvDif::Timecode_Text(const DvDif_Time_Record& Time) const
 {
     if (!Time.Valid)
         return u"XX:XX:XX:XX";
-    return Clock_Make(Time) + (Time.Drop_Frame && !Dsf ? u";" : u":") + Digits2_Make(Time.Frames);
+    return Clock_Make(Time) + (Time.Drop_Frame ? u";" : u":") + Digits2_Make(Time.Frames);
 }
 
 Text_String File_DvDif::Rec_Time_Text(const DvDif_Time_Record& Time, std::u16string_view Placeholder) const
@@ -128,7 +128,7 @@ Text_String File_DvDif::Stats_Ranges_Make()
     uint64_t First = 0;
     for (const DvDif_Range& Range : Ranges)
     {
-        const auto Start_Ms = static_cast<uint64_t>(First * 1000 / ((Is_50() ? 25 : 29.97) * (Is_720() ? 2 : 1)));
+        const auto Start_Ms = static_cast<uint64_t>(First * 1000 / Picture_Rate);
         Text.append(Text_String::Duration_Make(Start_Ms)).append(u"\t");
         Text.append(Timecode_Text(Range.Start.Timecode))
             .append(u" - ")

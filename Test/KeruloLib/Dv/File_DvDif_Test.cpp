@@ -196,6 +196,25 @@ TEST(File_DvDif, Undamaged_Streams_Show_No_Fault)
     }
 }
 
+TEST(File_DvDif, A_Tape_May_Go_On_In_Another_System)
+{
+    const Dv_Format Formats[] = {
+        {.Is_50 = true},
+        {.Is_50 = false, .Timecode = {10, 0, 59, 0, true}},
+        {.Is_50 = true, .Dif_Channels = 2},
+    };
+    for (const Dv_Format& First : Formats)
+        for (const Dv_Format& Second : Formats)
+        {
+            if (&First == &Second)
+                continue;
+            const Analysis Found(Dv_Stream_Make(First, 40) + Dv_Stream_Make(Second, 40));
+            EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 80);
+            EXPECT_EQ(
+                Found.Statistics(u"Errors_Stats_End_03"), "Frame count with non-consecutive DV timecode: 1 frames ");
+        }
+}
+
 TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
 {
     const std::string Stream = Dv_Stream_Make({.Recording = true}, 15, Frame_Spoil);
