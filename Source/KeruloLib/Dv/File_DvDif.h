@@ -77,13 +77,13 @@ private:
     void Rest_Read();
     void Null_Block_Read();
     bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
-    bool Frame_Is_Over(const uint8_t* Block) const;
+    bool Frame_Is_Over(uint8_t Id) const;
     void Stream_Begin(uint64_t Position);
     bool Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Rest);
     bool Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const;
     const uint8_t* Gap_Search(const uint8_t* Byte, const uint8_t* End);
     void Gap_End(uint64_t Position);
-    uint64_t Frame_Position(const uint8_t* Block) const;
+    uint64_t Frame_Position(uint8_t Id) const;
 
     size_t Place = 0;         ///< of the next block within its sequence
     size_t In_Order = 0;      ///< blocks that stood where they should, one after the other
@@ -205,7 +205,7 @@ private:
     void System_Follow(uint8_t System);
     void Audio_Block_Scan(const uint8_t* Block);
     bool Audio_Error_Code(const uint8_t* Sample) const;
-    size_t Dif_Channel(const uint8_t* Block) const;
+    size_t Dif_Channel(uint8_t Id) const;
 
     void Frame_Begin();
     uint64_t Frames_Possible() const;

@@ -114,10 +114,10 @@ void File_DvDif::System_Follow(uint8_t System)
     }
 }
 
-size_t File_DvDif::Dif_Channel(const uint8_t* Block) const
+size_t File_DvDif::Dif_Channel(uint8_t Id) const
 {
-    const bool Is_Second_Pair = (Is_1080() || Is_720()) && !(Block[1] & 0x04);
-    return (Block[1] >> 3 & 1) + (Is_Second_Pair ? 2 : 0);
+    const bool Is_Second_Pair = (Is_1080() || Is_720()) && !(Id & 0x04);
+    return (Id >> 3 & 1) + (Is_Second_Pair ? 2 : 0);
 }
 
 void File_DvDif::Audio_Block_Scan(const uint8_t* Block)
@@ -130,7 +130,7 @@ void File_DvDif::Audio_Block_Scan(const uint8_t* Block)
         Audio_System_50 = Block[6] & 0x20;
         Audio_Qu = Block[7] & 7;
         const bool Is_Second_Half = Sequence >= Sequences(Audio_System_50) / 2;
-        const size_t Channel = 2 * Dif_Channel(Block) + Is_Second_Half;
+        const size_t Channel = 2 * Dif_Channel(Block[1]) + Is_Second_Half;
         Audio_Channel_Present[Channel] = true;
         if ((Block[5] & 0x0F) == 0x0F) // no audio in this sequence
             Frame.Audio_Invalid[Channel] += Audio_Blocks;
@@ -150,7 +150,7 @@ void File_DvDif::Audio_Block_Scan(const uint8_t* Block)
         break;
     }
     if (Audio_Error_Code(Block + 8))
-        Frame.Audio_Errors[Dif_Channel(Block)][Sequence]++;
+        Frame.Audio_Errors[Dif_Channel(Block[1])][Sequence]++;
 }
 
 /// Players write the lowest value in place of samples they could not read; the 12-bit ones are packed in pairs.

@@ -67,6 +67,15 @@ bool Next_Follows(const uint8_t* Block, size_t Place)
     return Id_Fits(Id_Of(Next), Place_Next) && (Next[1] == Block[1] || !Place_Next);
 }
 
+/// The byte of a block's ID that tells its DIF sequence. The two blocks behind it overrule it: it may be damaged.
+uint8_t Sequence_Id(const uint8_t* Block, size_t Place)
+{
+    const uint8_t* const Next = Block + Block_Size;
+    const bool Is_Followed =
+        Place + 2 < Sequence_Blocks && Id_Fits(Id_Of(Next), Place + 1) && Next_Follows(Next, Place + 1);
+    return Is_Followed ? Next[1] : Block[1];
+}
+
 /// Whether three blocks follow one another here, which chance doesn't make.
 bool Blocks_Follow(const uint8_t* Block)
 {
@@ -110,7 +119,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
         if (Id_Fits(Id, Place))
         {
             const bool Tells_Times = Place < 6;
-            const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + Id_Read_Size;
+            const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + Blocks_Follow_Size;
             if (Tells_Times && !Is_Next_Known && !Is_Rest)
                 break;
             if ((!Place || Order_Lost) && !Sequence_Begin(Block, End, Is_Rest))
@@ -118,7 +127,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             In_Order++;
             // Bytes that are missing within a block spoil the times it tells; then the next one is out of step.
             const uint32_t Next = Tells_Times && Is_Next_Known ? Id_Of(Block + Block_Size) : 0;
-            if (!Next || Id_Fits(Next, Place_After(Place)))
+            if (!Next || Id_Fits(Next, Place_After(Place)) || Blocks_Follow(Block + Block_Size))
             {
                 if (!Is_Filled())
                     Block_Describe(Block);
@@ -190,47 +199,48 @@ void File_DvDif::Null_Block_Read()
 }
 
 /// In blocks, from the beginning of the frame to a block of it.
-uint64_t File_DvDif::Frame_Position(const uint8_t* Block) const
+uint64_t File_DvDif::Frame_Position(uint8_t Id) const
 {
-    const size_t Channel = Is_720() ? Block[1] >> 3 & 1 : Dif_Channel(Block);
-    return (Channel * Frame_Sequences() + (Block[1] >> 4)) * Sequence_Blocks + Place;
+    const size_t Channel = Is_720() ? Id >> 3 & 1 : Dif_Channel(Id);
+    return (Channel * Frame_Sequences() + (Id >> 4)) * Sequence_Blocks + Place;
 }
 
 /// A header block, or a block behind some that are missing. False: what follows it must be known first.
 bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest)
 {
-    const bool Is_Second_Channel = Block[1] & 0x08;
+    const bool Is_Followed = static_cast<size_t>(End - Block) >= Blocks_Follow_Size;
+    if (!Is_Followed && !Is_Rest)
+        return false;
+    const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
+    const bool Is_Second_Channel = Id & 0x08;
     Fsc_Seen |= Is_Second_Channel && Stype; // type 0 has one DIF channel: a damaged block
-    Fsp_Zero_Seen |= !(Block[1] & 0x04);
-    Dseq = Block[1] >> 4;
+    Fsp_Zero_Seen |= !(Id & 0x04);
+    Dseq = Id >> 4;
     if (Analysis_Enabled && !Is_Sampled)
     {
         if (!Frame_Open)
-            Stream_Begin(Frame_Position(Block));
-        else if (Frame_Is_Over(Block))
+            Stream_Begin(Frame_Position(Id));
+        else if (Frame_Is_Over(Id))
         {
             // In a frame that isn't complete the number of a single sequence may be damaged.
             const uint8_t* const Next = Block + Block_Size;
-            const bool Is_Next_Known = static_cast<size_t>(End - Next) >= Id_Read_Size;
             const bool Is_Complete = Frame.Blocks >= Frame_Blocks();
-            if (!Is_Complete && !Is_Next_Known && !Is_Rest)
-                return false;
-            if (Is_Complete || !Is_Next_Known || Next[1] == Block[1] || !Id_Fits(Id_Of(Next), Place_After(Place)))
+            if (Is_Complete || !Is_Followed || Next[1] == Id || !Id_Fits(Id_Of(Next), Place_After(Place)))
                 Frame_Begin();
         }
     }
-    Frame.Positions[Dif_Channel(Block)] = Dseq * Sequence_Blocks + Place;
+    Frame.Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
     Order_Lost = false;
     return true;
 }
 
 /// Whether a sequence belongs to the next frame. Each frame begins with sequence 0 of the first DIF channel; when that
 /// is missing, the sequences go back nevertheless.
-bool File_DvDif::Frame_Is_Over(const uint8_t* Block) const
+bool File_DvDif::Frame_Is_Over(uint8_t Id) const
 {
     const uint64_t Usual = Frame_Blocks();
     // The four DIF channels of 1080 lines are two pairs told apart by FSP; with 720 lines they are two pictures.
-    const bool Is_First = !(Block[1] >> 4) && !(Block[1] & 0x08) && ((Block[1] & 0x04) || !Is_1080());
+    const bool Is_First = !(Id >> 4) && !(Id & 0x08) && ((Id & 0x04) || !Is_1080());
     if (Is_First && Frame.Blocks >= Usual)
         return true;
     if (Is_First && !Place)
@@ -241,7 +251,7 @@ bool File_DvDif::Frame_Is_Over(const uint8_t* Block) const
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
-    return Dseq * Sequence_Blocks + Place + Step_Back <= Frame.Positions[Dif_Channel(Block)];
+    return Dseq * Sequence_Blocks + Place + Step_Back <= Frame.Positions[Dif_Channel(Id)];
 }
 
 /// The first block with data, at that position of its frame. NULL blocks may stand before it, for hours.
@@ -340,7 +350,7 @@ const uint8_t* File_DvDif::Gap_Search(const uint8_t* Byte, const uint8_t* End)
         if (Found)
         {
             Place = Place_Of(Id_Of(Found));
-            Gap_End(Frame_Position(Found));
+            Gap_End(Frame_Position(Found[1]));
             return Found;
         }
         Byte += Count;

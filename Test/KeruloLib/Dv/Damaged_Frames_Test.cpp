@@ -86,6 +86,15 @@ const Damage Damages[] = {
             }),
         "5 12 NULL DIFs\n"},
     {"Blocks_Missing", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(8000, 800); }), "5 10 NULL DIFs\n"},
+    {"Blocks_Missing_Behind_A_Timecode", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(160, 16000); }),
+        "5 200 NULL DIFs\n"},
+    {"Sequence_Numbers_Damaged",
+        In_Frame(5,
+            [](Dv_Frame& Frame) {
+                for (const size_t Sequence : {0, 3, 10})
+                    Frame.Bytes[Sequence * Sequence_Size + 1] ^= 0x40;
+            }),
+        ""},
     {"End_And_Next_Header_Missing",
         [](size_t Number, Dv_Frame& Frame) {
             if (Number == 5)
