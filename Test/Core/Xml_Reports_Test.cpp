@@ -1,0 +1,185 @@
+#include "Support/Dv_Frames.h"
+#include "Support/File_Reports.h"
+#include "Support/Temporary_Folder.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+void Frame_Spoil(size_t Number, Dv_Frame& Frame)
+{
+    if (Number == 1)
+        Frame.Video_Conceal(162, 0xA);
+    if (Number == 2)
+        Frame.Audio_Lose(0, 1, 1);
+    if (Number == 3)
+        Frame.Recording_Mark(true, false);
+    if (Number == 4)
+        Frame.Bytes.clear();
+}
+}
+
+TEST(Xml_Reports, Tell_Every_Fault)
+{
+    const Temporary_Folder Folder;
+    Analysis_Core Core;
+    Core.List().Names_Add(
+        Folder.File_Make("a&b.dv", Dv_Stream_Make({.Dif_Channels = 2, .Recording = true}, 7, Frame_Spoil)));
+    // Without the indents and the path of the folder.
+    const auto Files_Part = [&Folder](std::string Text) {
+        const std::string Path = Folder.Path("").Utf8_Encode();
+        for (size_t Pos = Text.find(Path); Pos != std::string::npos; Pos = Text.find(Path, Pos))
+            Text.erase(Pos, Path.size());
+        std::erase(Text, '\t');
+        return Text.substr(Text.find("<file"));
+    };
+    EXPECT_EQ(Files_Part(Core.Xml_Report_Text()), R"(<file>
+<filepath>a&amp;b.dv</filepath>
+<frames>
+<frame type="first">
+<frame>0</frame>
+<abs_time>00:00:00.000</abs_time>
+<dv_timecode>10:00:00:00</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>0</arbitrary_bit>
+</frame>
+<frame type="error">
+<frame>1</frame>
+<abs_time>00:00:00.040</abs_time>
+<dv_timecode>10:00:00:01</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>1</arbitrary_bit>
+<events>
+<event type="error" event_id="1" event_type="video error concealment">5.00% (162 "A" errors)</event>
+</events>
+</frame>
+<frame type="error">
+<frame>2</frame>
+<abs_time>00:00:00.080</abs_time>
+<dv_timecode>10:00:00:02</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>2</arbitrary_bit>
+<events>
+<event type="error" event_id="2" event_type="audio error code">CH3: 16.67% (9 Dseq=0)</event>
+</events>
+</frame>
+<frame>
+<frame>3</frame>
+<abs_time>00:00:00.120</abs_time>
+<dv_timecode>10:00:00:03</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>3</arbitrary_bit>
+<flags>
+<flag>REC_START</flag>
+</flags>
+</frame>
+<frame type="info">
+<frame>4</frame>
+<abs_time>00:00:00.160</abs_time>
+<dv_timecode>10:00:00:05</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>5</arbitrary_bit>
+<events>
+<event type="info" event_id="NTC">non-consecutive DV timecode</event>
+<event type="info" event_id="NAB">non-consecutive arbitrary bit</event>
+</events>
+</frame>
+<frame type="last">
+<frame>5</frame>
+<abs_time>00:00:00.200</abs_time>
+<dv_timecode>10:00:00:06</dv_timecode>
+<recdate_rectime>2024-05-17 14:30:00</recdate_rectime>
+<arbitrary_bit>6</arbitrary_bit>
+</frame>
+</frames>
+<frames_count>6</frames_count>
+<events_summary>
+<event type="error" event_id="1" event_type="video error concealment">
+<count>162</count>
+<frames_count>1</frames_count>
+</event>
+<event type="error" event_id="2" event_type="audio error code" ch="3" >
+<count>9</count>
+<frames_count>1</frames_count>
+<summary>       9 Dseq=0</summary>
+</event>
+</events_summary>
+<reverse_edl>
+<edit>
+<frame_start>0</frame_start>
+<frame_end>3</frame_end>
+<abstime_start>00:00:00.000</abstime_start>
+<timecode_start>10:00:00:00</timecode_start>
+<timecode_end>10:00:00:03</timecode_end>
+<recdatetime_start>2024-05-17 14:30:00</recdatetime_start>
+<recdatetime_end>2024-05-17 14:30:00</recdatetime_end>
+</edit>
+<edit>
+<frame_start>4</frame_start>
+<frame_end>5</frame_end>
+<abstime_start>00:00:00.160</abstime_start>
+<timecode_start>10:00:00:05</timecode_start>
+<timecode_end>10:00:00:06</timecode_end>
+<recdatetime_start>2024-05-17 14:30:00</recdatetime_start>
+<recdatetime_end>2024-05-17 14:30:00</recdatetime_end>
+</edit>
+</reverse_edl>
+</file>
+</vorlisk>
+)");
+    EXPECT_EQ(Files_Part(Core.Xmeml_Text(5)), R"(<file id="a&amp;b.dv 0">
+<name>a&amp;b</name>
+<pathurl>file://localhosta&amp;b.dv</pathurl>
+</file>
+<marker>
+<name>video error concealment</name>
+<comment>5.00% (162 "A" errors)</comment>
+<in>1</in>
+<out>-1</out>
+<color>
+<alpha>0</alpha>
+<red>255</red>
+<green>0</green>
+<blue>0</blue>
+</color>
+</marker>
+<marker>
+<name>audio error code</name>
+<comment>CH3: 16.67% (9 Dseq=0)</comment>
+<in>2</in>
+<out>-1</out>
+<color>
+<alpha>0</alpha>
+<red>255</red>
+<green>0</green>
+<blue>0</blue>
+</color>
+</marker>
+<marker>
+<name>2024-05-17 14:30:00</name>
+<comment>REC_START</comment>
+<in>3</in>
+<out>-1</out>
+<color>
+<alpha>0</alpha>
+<red>0</red>
+<green>0</green>
+<blue>255</blue>
+</color>
+</marker>
+<marker>
+<name>10:00:00:05 - 5</name>
+<comment>non-consecutive DV timecode - non-consecutive arbitrary bit</comment>
+<in>4</in>
+<out>-1</out>
+<color>
+<alpha>0</alpha>
+<red>0</red>
+<green>0</green>
+<blue>255</blue>
+</color>
+</marker>
+</clip>
+</xmeml>
+)");
+}
