@@ -202,6 +202,8 @@ void File_DvDif::Expected_Update()
     }
     if (Timecode_Expected.Valid)
     {
+        if (Frame.Timecode.Valid)
+            Timecode_Expected.Drop_Frame = Frame.Timecode.Drop_Frame; // each recording may count in its own way
         Timecode_Second_Due = Is_720() && !Timecode_Second_Due;
         if (!Timecode_Second_Due)
             Timecode_Advance(Timecode_Expected);

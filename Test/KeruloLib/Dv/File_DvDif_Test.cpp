@@ -345,6 +345,9 @@ TEST(File_DvDif, Marks_Follow_The_Sequence)
             {{{0, 0, 59, 29, true}, {}, 3}, {{0, 1, 0, 2, true}, {}, 7}, {{0, 1, 0, 2, true}, {0, 0, 3}, 15},
                 {{0, 1, 0, 3, true}, {0, 0, 4}, 15}},
             "0 3 59;29 0d 3\n1 9 60;2 0d 7N\n2 3 60;2R 3dN 15N\n3 3 60;3N 4d 15\n"},
+        {false, // drop-frame from the second frame on
+            {{{0, 0, 59, 28, false}, {}, 3}, {{0, 0, 59, 29, true}, {}, 4}, {{0, 1, 0, 2, true}, {}, 5}},
+            "0 3 59:28 0d 3\n1 10 59;29 0d 4\n2 3 60;2 0d 5\n"},
         {false, // no timecode was recorded
             {{{}, {}, 0}, {{}, {}, 0}, {{}, {}, 0}}, "0 3 0:0 0d 0\n1 10 0:0 0d 0\n2 3 0:0 0d 0\n"},
     };
