@@ -79,7 +79,8 @@ private:
     bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
     bool Frame_Is_Over(uint8_t Id) const;
     void Stream_Begin(uint64_t Position);
-    bool Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Rest);
+    bool Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uint8_t* End, bool Is_Rest);
+    bool Header_Early_Read(const uint8_t*& Block, const uint8_t* Last);
     bool Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const;
     const uint8_t* Gap_Search(const uint8_t* Byte, const uint8_t* End);
     void Gap_End(uint64_t Position);
@@ -95,6 +96,8 @@ private:
     uint64_t Lead_Blocks = 0; ///< that stand before the first one with data
     uint64_t Lead_Frames = 0; ///< the same of samples
     bool Is_Enough = false;   ///< nothing more is read
+    /// The bytes before those that are read next.
+    std::array<uint8_t, Block_Size> Block_Last = {};
 
     // ---- Description (File_DvDif.cpp)
 

@@ -7,6 +7,7 @@
 namespace
 {
 constexpr size_t Block_Size = File_DvDif::Block_Size;
+constexpr ptrdiff_t Block_Step = Block_Size;
 constexpr size_t Sequence_Blocks = 150;
 constexpr size_t Id_Read_Size = 4; ///< the three bytes of a block's ID, read as a number with the one behind them
 
@@ -138,7 +139,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
         }
         else if (!(Id & Id_Bits))
             Null_Block_Read();
-        else if (Gap_Begin(Block, End, Is_Rest))
+        else if (Gap_Begin(Block, Block - Begin < Block_Step ? Block_Last.data() : Block - Block_Size, End, Is_Rest))
             continue;
         else
             break;
@@ -147,6 +148,10 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
         if (Place > 6 && Is_Filled() && !Order_Lost)
             Block = Video_Blocks_Scan(Block, End);
     }
+    if (Block - Begin >= Block_Step)
+        std::copy_n(Block - Block_Size, Block_Size, Block_Last.begin());
+    else if (Block != Begin)
+        Block_Last = {};
     return static_cast<size_t>(Block - Begin);
 }
 
@@ -270,12 +275,12 @@ void File_DvDif::Stream_Begin(uint64_t Position)
 
 /// A block that doesn't stand where it should. Goes on behind missing blocks, passes over one with a damaged ID, or
 /// opens a gap. False: what follows must be known first.
-bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Rest)
+bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uint8_t* End, bool Is_Rest)
 {
     const auto Left = static_cast<size_t>(End - Block);
     const bool Is_Foreign_Possible = !Is_Accepted() && !Is_Subparser; // a container knows what it holds
     const bool Is_Searchable = Left >= Beginning_Size || Buffer_Origin + Buffer_Length >= Input_Size;
-    if (Left < Block_Size + Id_Read_Size || (Is_Foreign_Possible && !Is_Searchable))
+    if (Left < (Is_Rest ? Block_Size + Id_Read_Size : Blocks_Follow_Size) || (Is_Foreign_Possible && !Is_Searchable))
     {
         Block += Is_Rest ? Block_Size : 0;
         return Is_Rest;
@@ -305,11 +310,39 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* End, bool Is_Re
         Block += Block_Size;
         return true;
     }
-    Gap_Open = true;
-    Gap_Size = 0;
     // The bytes may have been lost within the last block, where its STA stood.
     if (uint32_t& Sta_Count = Frame.Sta_Counts[Id_Last >> 28]; (Id_Last & 0xE0) == Section_Video << 5 && Sta_Count)
         Sta_Count--;
+    Gap_Size = 0;
+    Gap_Open = Left < Blocks_Follow_Size || !Header_Early_Read(Block, Last);
+    return true;
+}
+
+/// Bytes that are missing at the end of a sequence bring the next header forward, into the block that was read last.
+bool File_DvDif::Header_Early_Read(const uint8_t*& Block, const uint8_t* Last)
+{
+    if (Id_Of(Last) != (Id_Last & Id_Bits))
+        return false;
+    std::array<uint8_t, Block_Size + Blocks_Follow_Size> Bytes;
+    std::copy_n(Block, Blocks_Follow_Size, std::copy_n(Last, Block_Size, Bytes.begin()));
+    const uint8_t* Header = Bytes.data() + 1;
+    while (!Id_Fits(Id_Of(Header), 0) || !Blocks_Follow(Header))
+        if (++Header == Bytes.data() + Block_Size)
+            return false;
+
+    if (const bool Is_Counted = !Place || Place > 6; Is_Counted && Frame.Blocks)
+        Frame.Blocks--;
+    Place = 0;
+    Gap_End(Frame_Position(Header[1]));
+    Sequence_Begin(Header, Bytes.data() + Bytes.size(), true);
+    if (!Is_Filled())
+        Block_Describe(Header);
+    if (Analysis_Enabled)
+        Block_Scan(Header);
+    Id_Last = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Header));
+    In_Order = 1;
+    Place = 1;
+    Block += Header - Bytes.data();
     return true;
 }
 

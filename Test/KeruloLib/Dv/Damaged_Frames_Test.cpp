@@ -108,6 +108,7 @@ const Damage Damages[] = {
     {"Byte_Cut_Out", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(30040, 1); }), "5 74 NULL DIFs\n"},
     {"Byte_Cut_Out_At_The_Beginning", In_Frame(0, [](Dv_Frame& Frame) { Frame.Bytes.erase(10, 1); }),
         "0 150 NULL DIFs\n"},
+    {"Bytes_Cut_Out_At_The_End", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(143950, 9); }), "5 1 NULL DIFs\n"},
     {"Bytes_Cut_Out_Of_Two_Sequences",
         In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(2 * Sequence_Size - 1000, 2001); }), "5 162 NULL DIFs\n"},
     {"Header_Cut", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.erase(2, 7); }), "5 150 NULL DIFs\n"},
