@@ -31,7 +31,8 @@ public:
     std::string File_Names_Text(); ///< a line each
     std::string Summary_Text();
     std::string ByFrame_Text();
-    std::string ByFrame_Table_Text(size_t File); ///< rows of TAB-separated cells
+    std::string ByFrame_Table_Text(size_t File);        ///< rows of TAB-separated cells
+    std::string Frames_Lacking_Text(size_t File) const; ///< why a file has no frames; empty when it has some
     std::string Xml_Report_Text();
     std::string Xmeml_Text(int Version); ///< 3, 4 or 5
     std::string Technical_Text();

@@ -99,6 +99,18 @@ void Analysis_Core::FrameCount_Check_Append(std::string& Target, size_t File, si
         Target.append("\n").append(75, '*').append("\n\n");
 }
 
+std::string Analysis_Core::Frames_Lacking_Text(size_t File) const
+{
+    const std::string Name = General_Field(File, u"CompleteName");
+    if (Video_Field(File, u"Source_Info") == "Missing")
+        return "The video of this file lies in another one, which could not be read: " + Video_Field(File, u"Source");
+    if (General_Field(File, u"Read_Failure") == "All")
+        return "This file could not be read: " + Name;
+    if (!Has_Dv_Track(File))
+        return "This file does not appear to include a DV track.";
+    return Video_Field(File, u"FrameCount_Speed").empty() ? "No frame of this file could be read: " + Name : "";
+}
+
 std::string Analysis_Core::Summary_Text()
 {
     std::string Output;
@@ -110,21 +122,10 @@ std::string Analysis_Core::Summary_Text()
             Output.append(Header_Line()).append("\n\n");
             File_Header_Append(Output, File);
         }
-        const bool Has_Dv = Has_Dv_Track(File);
-        const std::string Read_Failure = General_Field(File, u"Read_Failure");
-        if (Video_Field(File, u"Source_Info") == "Missing")
-            Output.append("The video of this file lies in another one, which could not be read: ")
-                .append(Video_Field(File, u"Source"));
-        else if (Read_Failure == "All")
-            Output.append("This file could not be read: ").append(General_Field(File, u"CompleteName"));
-        else if (Has_Dv && Video_Field(File, u"FrameCount_Speed").empty())
-            Output.append("No frame of this file could be read: ").append(General_Field(File, u"CompleteName"));
-        else if (Has_Dv)
-            Output.append(Line_Breaks_Fix(Closing_Stats(File)));
-        else
-            Output.append("This file does not appear to include a DV track.");
+        const std::string Lacking = Frames_Lacking_Text(File);
+        Output.append(Lacking.empty() ? Line_Breaks_Fix(Closing_Stats(File)) : Lacking);
         Output.append("\n");
-        if (Read_Failure == "Parts")
+        if (General_Field(File, u"Read_Failure") == "Parts")
             Output.append("\nWarning, parts of this file could not be read\n");
         FrameCount_Check_Append(Output, File, File_Count);
     }

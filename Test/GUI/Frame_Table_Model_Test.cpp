@@ -42,15 +42,15 @@ TEST(Frame_Table_Model, Rows_Are_Headed_By_Their_Frame)
     EXPECT_EQ(Model.headerData(9, Qt::Horizontal).toString(), "Video error concealment");
 }
 
-TEST(Frame_Table_Model, A_File_Without_Titles_Has_No_Dv_Track)
+TEST(Frame_Table_Model, A_File_Without_Titles_Has_A_Single_Cell)
 {
     for (const char* const Text : {"", "\n", "\n       0\tx\n", "1\t2\t3\t4\t5\t6\t7\t8\t9\t10\t11\t12\t13\t14\t15\n"})
     {
         Frame_Table_Model Model;
-        Model.Text_Set(Text);
+        Model.Text_Set(Text, "This file could not be read.");
         ASSERT_EQ(Model.rowCount(), 1);
         ASSERT_EQ(Model.columnCount(), 1);
-        EXPECT_EQ(Model.index(0, 0).data().toString(), "This file does not appear to include a DV track.");
+        EXPECT_EQ(Model.index(0, 0).data().toString(), "This file could not be read.");
         Model.Clear();
         EXPECT_EQ(Model.rowCount(), 0);
         EXPECT_EQ(Model.columnCount(), 0);

@@ -58,9 +58,10 @@ void Cells_Use(std::string_view Line, Function Use)
 }
 }
 
-void Frame_Table_Model::Text_Set(std::string Text)
+void Frame_Table_Model::Text_Set(std::string Text, const QString& Lacking)
 {
     beginResetModel();
+    Lacking_Text = Lacking;
     Lines = Lined_Text(std::move(Text));
     Longest_Find();
     const size_t Cell_Count = Longest.size();
@@ -136,9 +137,7 @@ QVariant Frame_Table_Model::data(const QModelIndex& Index, int Role) const
 {
     if (!Index.isValid() || Role != Qt::DisplayRole)
         return {};
-    return Has_Dv_Track
-               ? Frame_Cell_Text(Index)
-               : QCoreApplication::translate("Frame_Table_Model", "This file does not appear to include a DV track.");
+    return Has_Dv_Track ? Frame_Cell_Text(Index) : Lacking_Text;
 }
 
 QVariant Frame_Table_Model::headerData(int Section, Qt::Orientation Orientation, int Role) const

@@ -12,7 +12,8 @@ public:
     using QAbstractTableModel::QAbstractTableModel;
 
     /// A line of column titles, then a line for each frame; cells are separated by TABs.
-    void Text_Set(std::string Text);
+    /// Without titles a single cell says what is lacking.
+    void Text_Set(std::string Text, const QString& Lacking = {});
     void Clear();
 
     /// The row with the longest text of a column: measuring every row would take seconds.
@@ -38,5 +39,6 @@ private:
     Lined_Text Lines;
     std::vector<Longest_Cell> Longest; ///< of each cell position
     int Column_Count = 0;
-    bool Has_Dv_Track = false; ///< without one, a single cell says so
+    bool Has_Dv_Track = false;
+    QString Lacking_Text;
 };

@@ -115,6 +115,7 @@ void GUI_Main_ByFrame_Table::Files_Changed(int File)
     if (File < 0)
         Frames->Clear();
     else
-        Frames->Text_Set(Core->ByFrame_Table_Text(static_cast<size_t>(File)));
+        Frames->Text_Set(Core->ByFrame_Table_Text(static_cast<size_t>(File)),
+            QString::fromStdString(Core->Frames_Lacking_Text(static_cast<size_t>(File))));
     Table->resizeColumnsToContents();
 }
