@@ -79,7 +79,8 @@ public:
     {
         Blocks_Each(3, [&](uint8_t* Block) {
             if (Block[1] >> 4 >= First && Block[1] >> 4 < First + Count && (Block[1] >> 3 & 1) == Fsc)
-                Block[8] = 0x80, Block[9] = 0x00;
+                for (size_t Byte = 8; Byte < Block_Size; Byte++)
+                    Block[Byte] = Byte % 2 ? 0x00 : 0x80;
         });
     }
 

@@ -215,6 +215,8 @@ private:
     void Frame_End(bool Is_Last = false);
     void Frames_Drop(uint64_t Count);
     void Frame_Report(bool Is_Last = false);
+    void Frames_Waiting_Report();
+    void Frame_Report_Now(bool Is_Last);
     void Frame_Send(Event_DvDif_Frame Event, const std::string& Comment);
     void Sample_End(bool Is_Last = false);
     void Samples_Empty_Pass(uint64_t Number);
@@ -223,7 +225,7 @@ private:
     Text_String Frame_Line_Make(const Frame_Report_Record& Report) const;
     Text_String Comment_Line_Make(const Frame_Report_Record& Report) const;
 
-    void Audio_Channels_Update();
+    bool Audio_Channels_Update();
     Sequence_Counts Audio_Errors_Of(size_t Channel) const;
     Text_String Video_Concealment_Check();
     Text_String Audio_Errors_Check();
@@ -253,6 +255,9 @@ private:
     bool Audio_System_50 = false;
     std::array<bool, Audio_Channels_Max> Audio_Channel_Present = {}; ///< announced by an AAUX source pack
     std::array<bool, Audio_Channels_Max> Audio_Channel_Valid = {};   ///< had usable audio in some frame
+    std::array<bool, Audio_Channels_Max> Audio_Channel_Lost = {};    ///< had nothing but error codes in some frame
+    std::vector<Frame_Record> Frames_Waiting;
+    bool Audio_Waited = false; ///< long enough: a channel has no audio
 
     uint64_t Error_Frames = 0;
     uint64_t Error_Frames_Without_Arb = 0; ///< the first digit of the frame isn't 5

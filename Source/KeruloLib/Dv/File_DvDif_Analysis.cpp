@@ -108,6 +108,7 @@ void File_DvDif::System_Follow(uint8_t System)
         System_Other_Packs = 1;
     else if (++System_Other_Packs >= Packs_Convincing)
     {
+        Frames_Waiting_Report();
         Dsf = System_50 = System & 0x20;
         Stype = System & 0x1F;
         Fsc_Seen = Fsp_Zero_Seen = false;
@@ -171,7 +172,35 @@ bool File_DvDif::Audio_Error_Code(const uint8_t* Sample) const
     }
 }
 
+/// Whether a channel without audio is a fault is only known when it has some: until then the first frames wait.
 void File_DvDif::Frame_Report(bool Is_Last)
+{
+    static constexpr size_t Frames_Waiting_Max = 5000;
+    const bool Is_Known = Audio_Channels_Update();
+    if (!Is_Known && !Is_Last && Frames_Waiting.size() < Frames_Waiting_Max && !Audio_Waited)
+    {
+        Frames_Waiting.push_back(Frame);
+        return;
+    }
+    Audio_Waited |= !Is_Known;
+    Frames_Waiting_Report();
+    Frame_Report_Now(Is_Last);
+}
+
+void File_DvDif::Frames_Waiting_Report()
+{
+    if (Frames_Waiting.empty())
+        return;
+    const Frame_Record Kept = Frame;
+    for (const Frame_Record& Waiting : std::exchange(Frames_Waiting, {}))
+    {
+        Frame = Waiting;
+        Frame_Report_Now(false);
+    }
+    Frame = Kept;
+}
+
+void File_DvDif::Frame_Report_Now(bool Is_Last)
 {
     Arb_Find();
     Frame_Report_Record Report;
@@ -184,7 +213,6 @@ void File_DvDif::Frame_Report(bool Is_Last)
     Range_First_Add();
     if (Report.Range_Ends)
         Range_Split();
-    Audio_Channels_Update();
 
     static constexpr std::array<Text_String (File_DvDif::*)(), Error_Digits> Checks = {
         &File_DvDif::Video_Concealment_Check,
@@ -292,19 +320,26 @@ File_DvDif::Sequence_Counts File_DvDif::Audio_Errors_Of(size_t Channel) const
     return Counts;
 }
 
-/// A channel that is announced but never had audio is no fault of the transfer.
-void File_DvDif::Audio_Channels_Update()
+/// A channel that is announced but never had audio is no fault of the transfer. False: there are error codes in place
+/// of all audio of a channel that had none yet.
+bool File_DvDif::Audio_Channels_Update()
 {
     const uint64_t All_Blocks = Sequences(Audio_System_50) / 2 * Audio_Blocks;
     for (size_t Channel = 0; Channel < Audio_Channels_Max; Channel++)
     {
+        const uint64_t Errors = Sum_Of(Audio_Errors_Of(Channel));
+        Audio_Channel_Lost[Channel] |= Errors >= All_Blocks;
         if (!Audio_Channel_Present[Channel])
             continue;
-        if (Frame.Audio_Invalid[Channel] + Sum_Of(Audio_Errors_Of(Channel)) < All_Blocks)
+        if (Frame.Audio_Invalid[Channel] + Errors < All_Blocks)
             Audio_Channel_Valid[Channel] = true;
         else
             Audio_Channel_Present[Channel] = false;
     }
+    for (size_t Channel = 0; Channel < Audio_Channels_Max; Channel++)
+        if (Audio_Channel_Lost[Channel] && !Audio_Channel_Valid[Channel])
+            return false;
+    return true;
 }
 
 Text_String File_DvDif::Video_Concealment_Check()

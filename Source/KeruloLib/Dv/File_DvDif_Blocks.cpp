@@ -433,7 +433,7 @@ void File_DvDif::Frame_End(bool Is_Last)
         Lead_Frames++; // nothing tells yet how many blocks it lacks
         return;
     }
-    if (Frame.Blocks && Frame_Count - Frames_Dropped >= Frames_Possible())
+    if (Frame.Blocks && Frame_Count + Frames_Waiting.size() - Frames_Dropped >= Frames_Possible())
     {
         Is_Enough = true;
         return;

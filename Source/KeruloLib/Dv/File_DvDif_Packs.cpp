@@ -276,6 +276,7 @@ void File_DvDif::Streams_Conclude()
         Sample_End(!Is_Followed);
         if (Is_Followed)
             Samples_Empty_Pass(Next + 1);
+        Frames_Waiting_Report();
         Stats_Build();
     }
 }

@@ -277,6 +277,21 @@ TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
 )");
 }
 
+TEST(File_DvDif, Audio_Lost_At_The_Beginning_Is_Told_Once_There_Is_Some)
+{
+    for (const size_t Lost : {3, 8})
+    {
+        const Analysis Found(Dv_Stream_Make({}, 8, [Lost](size_t Number, Dv_Frame& Frame) {
+            if (Number < Lost)
+                Frame.Audio_Lose(0, 6);
+        }));
+        EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 8);
+        const std::string Counts = Found.Statistics(u"Errors_Stats_End_03");
+        EXPECT_EQ(Counts.substr(0, Counts.find('\n')),
+            Lost == 8 ? "No identified errors" : "Frame count with CH1 audio error code: 3 frames ");
+    }
+}
+
 TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)
 {
     std::vector<std::string> Pictures;
