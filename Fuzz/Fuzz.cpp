@@ -1,5 +1,5 @@
+#include "KeruloLib/Driver/Parser_Registry.h"
 #include "KeruloLib/Framework/File__Analyze.h"
-#include "KeruloLib/Framework/Nested_Analysis.h"
 #include "Support/File_Reports.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -66,7 +66,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* Data, size_t Size)
     File_Reports_Window(File.Name());
     File_Report_Library(File.Name());
     Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
-    for (const auto* const Name : {u"DvDif", u"Mpeg4", u"Riff"})
-        Pieces_Feed(*Parser_Make(Name), {Data, Size});
+    for (const auto& Row : Parser_Rows())
+        Pieces_Feed(*Row.Make(), {Data, Size});
     return 0;
 }

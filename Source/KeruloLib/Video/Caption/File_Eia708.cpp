@@ -235,7 +235,7 @@ void File_Eia708::Window_Define(size_t Index)
         return;
     auto& Slot = Spoken_To->Windows[Index];
     if (!Slot)
-        Slot.emplace();
+        Slot = Window();
     Spoken_To->Current = Index;
     Slot->Visible = Packed >> 45 & 1;
     Slot->Anchor_Row = (Packed >> 32 & 0x7F) / 5;
