@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Support/Seed_Keep.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <gtest/gtest.h>
@@ -26,6 +27,7 @@ public:
     {
         std::filesystem::create_directories((Root / Name).parent_path());
         std::ofstream(Root / Name, std::ios::binary) << Content;
+        Seed_Keep(Content);
         return Path(Name);
     }
     Text_String Path(const std::string& Name = "") const { return Platform::Name_From_Native((Root / Name).native()); }

@@ -17,6 +17,7 @@ const Element_Table<File_Rm> File_Rm::Chunks = {
 File_Rm::File_Rm(Content Input_Content)
     : Kind_Of_Input(Input_Content)
 {
+    Element_Size_Usual = 256;
     Whole_Element_Wanted = Kind_Of_Input != Content::File;
 }
 
@@ -95,7 +96,7 @@ void File_Rm::Prop_Read()
 
 void File_Rm::Cont_Read()
 {
-    if (Buffer_Read_Int16BE())
+    if (Buffer_Read_Int16BE() || !Tag_Is_Wanted())
         return;
     for (const Field_Ref Field : {Field_Ref(General_Title), Field_Ref(General_Performer), Field_Ref(General_Copyright),
              Field_Ref(General_Comment)})

@@ -5,6 +5,8 @@
 namespace
 {
 constexpr size_t Prefix_Size = 4; ///< with the code
+/// The first pictures of a recording tell what it is, and none are that large.
+constexpr uint64_t Unaccepted_Limit = 16 * 1024 * 1024;
 }
 
 bool File__Start_Codes::Sync_Verify()
@@ -49,6 +51,11 @@ void File__Start_Codes::Span_Header_Read()
 
 bool File__Start_Codes::Start_Code_Span_Size()
 {
+    if (!Is_Subparser && !Is_Accepted() && Span_Position() - Sync_First_Offset > Unaccepted_Limit)
+    {
+        Parse_Reject();
+        return false;
+    }
     // Goes on where the bytes ran out the last time.
     const size_t Begin = std::max(Scan_Offset, Buffer_Cursor + Prefix_Size);
     size_t End = Start_Code_Find(Begin);

@@ -72,6 +72,9 @@ void File_Jpeg::Frame_Header_Read()
     if (!Span_Is_Healthy())
         return;
 
+    if (!Stream_Field_Get(0, Generic_Field_Index(Kind_Output, Generic_Field::Format)).empty())
+        return; // the first describes the picture
+
     Picture_Create(u"JPEG", u"M-JPEG");
     if (Kind_Output == Stream_Kind::Video)
         Field_Set(Generic_Field::InternetMediaType, u"video/JPEG", Field_Write::Replace);

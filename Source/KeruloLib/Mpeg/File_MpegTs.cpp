@@ -13,6 +13,7 @@ namespace
 constexpr uint8_t Sync_Byte = 0x47;
 constexpr uint16_t Null_Pid = 0x1FFF;
 constexpr uint64_t Window_Size = 16 * 1024 * 1024;
+constexpr uint64_t Guide_Interval = 1024 * 1024; ///< a guide comes in thousands of sections
 constexpr uint64_t Scrambled_Limit = 16;
 constexpr uint64_t Pcr_Span_Needed = uint64_t{8} * 27'000'000;
 constexpr size_t Pes_Parsers_Limit =
@@ -469,8 +470,11 @@ void File_MpegTs::Section_Feed(Ts_Pid_Record& Record, size_t Size)
         Record.Search_Stop(Ts_Search::Payload_Continue);
     if (!Is_Filled())
         return;
-    if (State->Atsc_Events_Changed || State->Dvb_Events_Changed)
+    if ((State->Atsc_Events_Changed || State->Dvb_Events_Changed) && Span_Position() >= Guide_Due)
+    {
+        Guide_Due = Span_Position() + Guide_Interval;
         Menus_Update();
+    }
     if (State->Times_Changed)
         Time_Update();
 }
@@ -512,6 +516,7 @@ void File_MpegTs::Input_Jumped()
             Record.Search(Ts_Search::Timestamp_Last);
         Record.Pes_Parser->Input_Reset();
     }
+    Guide_Due = 0;
     State->End_Time.clear();
     Stream_Field_Erase(0, General_Duration);
     Stream_Field_Erase(0, General_Duration_End);

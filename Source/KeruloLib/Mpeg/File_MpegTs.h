@@ -88,6 +88,7 @@ private:
     bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
     Ts_Duplicates Duplicates;
     bool Has_Avc = false;        ///< the first such stream may be copied
+    uint64_t Guide_Due = 0;      ///< not before that offset is the guide written again
     uint64_t Duplicated_End = 0; ///< the packets before that offset were copied
 };
 

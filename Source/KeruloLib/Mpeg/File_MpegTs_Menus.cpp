@@ -5,6 +5,7 @@
 namespace
 {
 constexpr std::u16string_view Separator = u" / ";
+constexpr size_t Guide_Limit = 3000;        ///< events of a program: more than eight days of five minutes each
 constexpr uint32_t Gps_Epoch = 315'964'800; ///< 1980-01-06, in seconds since 1970
 
 /// Texts that keep their places, the empty ones too.
@@ -168,8 +169,9 @@ void File_MpegTs::Guide_Write(const Guide& Events, size_t Pos, Field_Ref Begin, 
     for (size_t Last = Stream_Field_Get(Pos, End).UInt32_Parse(); First && Last > First; Last--)
         Stream_Field_Erase(Pos, {Begin.Kind, Last - 1});
     Stream_Field_Set(Pos, Begin, Stream_Count_Query(Begin.Kind, Pos), Field_Write::Replace);
-    for (const auto& [Time, Text] : Events)
-        Stream_Field_Set_Named(Begin.Kind, Pos, Time, Text, Field_Write::Replace);
+    size_t Left = Guide_Limit;
+    for (auto Event = Events.begin(); Event != Events.end() && Left; ++Event, --Left)
+        Stream_Field_Set_Named(Begin.Kind, Pos, Event->first, Event->second, Field_Write::Replace);
     Stream_Field_Set(Pos, End, Stream_Count_Query(Begin.Kind, Pos), Field_Write::Replace);
 }
 

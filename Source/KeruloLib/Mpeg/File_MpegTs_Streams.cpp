@@ -206,6 +206,8 @@ void File_MpegTs::Streams_Conclude()
     for (size_t Index = 0; Index < Ts_Pid_Count; Index++)
         if (State->Pids[Index].Payload_Kind == Ts_Payload::Pes)
             Stream_Conclude(static_cast<uint16_t>(Index));
+    if (State->Atsc_Events_Changed || State->Dvb_Events_Changed)
+        Menus_Update();
 }
 
 void File_MpegTs::Stream_Conclude(uint16_t Stream_Pid)

@@ -11,6 +11,7 @@ namespace
 constexpr size_t Crc_Size = 4;
 constexpr uint16_t Pid_Mask = 0x1FFF;
 constexpr uint16_t Length_Mask = 0x0FFF;
+constexpr size_t Associations_Limit = 20000; ///< sections that tell something new: a transponder has a few a day
 
 /// The PIDs on which every DVB and ATSC stream has these tables.
 struct Service_Table_Row
@@ -144,8 +145,11 @@ void File_Mpeg_Psi::Pat_Read()
     const uint16_t transport_stream_id = Context.Table_Id_Extension;
     Shared_State->Transport_Stream_Id = transport_stream_id;
     Shared_State->Transport_Stream_Id_Known = true;
+    auto* const Own = Shared_State->Pid_Find(Section_Pid);
+    if (Own && ++Shared_State->Associations_Read == Associations_Limit)
+        Own->Search_Stop(Ts_Search::Payload_Start);
     // When another transport stream comes back, its association is read again.
-    if (auto* const Own = Shared_State->Pid_Find(Section_Pid))
+    if (Own)
         if (auto* const Table = Own->Table_Find(Context.Table_Id))
             std::erase_if(Table->Extensions, [&](const auto& Entry) { return Entry.first != transport_stream_id; });
 
@@ -172,10 +176,21 @@ void File_Mpeg_Psi::Pat_Read()
     }
 
     std::erase_if(Shared_State->Mux_Current().Programs, [&](const auto& Entry) {
-        const auto& Section = Entry.second.Pat_Section;
-        return Section &&
-               (*Section > Last_Section_Number || (*Section == Section_Number && !Listed.contains(Entry.first)));
+        const auto& [Number, Program] = Entry;
+        const bool Is_Gone =
+            Program.Pat_Section && (*Program.Pat_Section > Last_Section_Number ||
+                                       (*Program.Pat_Section == Section_Number && !Listed.contains(Number)));
+        if (Is_Gone)
+            Program_Map_Forget(Number, Program);
+        return Is_Gone;
     });
+}
+
+/// Tables that change all the time would leave one map wanted after the other.
+void File_Mpeg_Psi::Program_Map_Forget(uint16_t Number, const Ts_Program_Record& Program)
+{
+    if (auto* const Maps = Shared_State->Pids[Program.Pmt_Pid].Table_Find(0x02))
+        Maps->Extensions.erase(Number);
 }
 
 void File_Mpeg_Psi::Program_List(uint16_t Number, uint16_t Map_Pid)
@@ -185,7 +200,10 @@ void File_Mpeg_Psi::Program_List(uint16_t Number, uint16_t Map_Pid)
         return;
     auto& Program = Shared_State->Program_Get(Number);
     if (Program.Pat_Section && Program.Pmt_Pid != Map_Pid)
+    {
+        Program_Map_Forget(Number, Program);
         Program = {}; // the number now stands for another program
+    }
     Program.Pat_Section = Section_Number;
     Program.Pmt_Pid = Map_Pid;
 

@@ -35,6 +35,7 @@ private:
 
     // ISO/IEC 13818-1
     void Pat_Read();
+    void Program_Map_Forget(uint16_t Number, const Ts_Program_Record& Program);
     void Program_List(uint16_t Number, uint16_t Map_Pid);
     void Pmt_Read();
     void Elementary_Stream_Read(Ts_Program_Record& Program);

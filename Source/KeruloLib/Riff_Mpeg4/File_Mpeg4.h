@@ -99,7 +99,8 @@ private:
     void TimeCode_Media_Info_Read();
 
     uint32_t Movie_Compression = 0;
-    bool Header_Inflated = false; ///< this parser reads the header that another one found compressed
+    uint64_t Inflation_Left = 0x4000000; ///< bytes that compressed headers may still become
+    bool Header_Inflated = false;        ///< this parser reads the header that another one found compressed
     uint64_t Media_File_Size = Unknown;
     uint32_t Movie_TimeScale = 1;
     uint32_t Media_TimeScale = 0;

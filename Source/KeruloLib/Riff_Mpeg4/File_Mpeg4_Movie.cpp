@@ -81,14 +81,14 @@ void File_Mpeg4::Movie_Compression_Read()
 void File_Mpeg4::Compressed_Movie_Read()
 {
     constexpr uint64_t Inflation_Limit = 1032; // what deflate can gain at most
-    constexpr uint64_t Inflated_Limit = 0x4000000;
 
     const uint64_t Size = Buffer_Read_Int32BE();
     const auto Source = Buffer_Read_Span(Span_Left());
     if (!Span_Is_Healthy() || Header_Inflated || Movie_Compression != Element_Code("zlib").Value ||
-        Size > Inflated_Limit || Size / Inflation_Limit > Source.size())
+        Size > Inflation_Left || Size / Inflation_Limit > Source.size())
         return;
 
+    Inflation_Left -= Size;
     std::vector<uint8_t> Inflated(Size);
     uLongf Inflated_Size = Size;
     if (uncompress(Inflated.data(), &Inflated_Size, Source.data(), Source.size()) == Z_OK)

@@ -10,6 +10,7 @@ namespace
 {
 constexpr uint64_t Frame_Maximum = 8 * 1024 * 1024;
 constexpr size_t Padding_Maximum = 10; // fewer bytes hold no frame
+constexpr size_t Frames_Limit = 20000; // a book has a thousand chapters, and as many texts
 
 enum Text_Encoding : uint8_t
 {
@@ -195,7 +196,7 @@ void File_Id3v2::Span_Header_Read()
         Extended_Header = false;
         Element_Declare(Size);
     }
-    else if (Tag_End - Position < Padding_Maximum || Buffer_Peek_Int8() == 0)
+    else if (Tag_End - Position < Padding_Maximum || Buffer_Peek_Int8() == 0 || Frames_Read == Frames_Limit)
         Element_Declare(Unknown);
     else
     {
@@ -216,6 +217,7 @@ uint64_t File_Id3v2::Extended_Header_Size()
 /// Reads the name, finds its row, and gives the size of the data.
 uint64_t File_Id3v2::Frame_Header_Read()
 {
+    Frames_Read++;
     const auto Name = Buffer_Read_Bytes(Version == 2 ? 3 : 4);
     uint64_t Size = 0;
     uint16_t Flags = 0;
@@ -268,7 +270,7 @@ void File_Id3v2::Frames_Read_Clean()
     if (Extended_Header)
         if (const auto Size = Extended_Header_Size(); Size > 4)
             Buffer_Skip_Bytes(std::min<uint64_t>(Size - 4, Span_Left()));
-    while (Span_Left() >= Padding_Maximum && Buffer_Peek_Int8() != 0)
+    while (Span_Left() >= Padding_Maximum && Buffer_Peek_Int8() != 0 && Frames_Read < Frames_Limit)
     {
         const auto Size = Frame_Header_Read();
         const Span_Narrow Data(*this, std::min<uint64_t>(Size, Span_Left()));

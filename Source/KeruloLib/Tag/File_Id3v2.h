@@ -68,6 +68,7 @@ private:
 
     uint8_t Version = 0;
     uint64_t Tag_End = 0; ///< offset in the input
+    size_t Frames_Read = 0;
     bool Unsynchronised = false;
     bool Extended_Header = false; ///< is still to come
 

@@ -12,6 +12,7 @@
 namespace
 {
 constexpr uint64_t Id3v1_Size = 128;
+constexpr size_t Tags_Limit = 1000; // recordings joined together have one each
 constexpr uint64_t Lyrics3_Longest = 5100;
 constexpr uint64_t Lyrics3v2_Footer = 15; // six digits and "LYRICS200"
 constexpr uint64_t Ape_Footer = 32;
@@ -117,7 +118,8 @@ bool File__Tags_Helper::Tag_Parser_Feed()
             Tag_Open(Kind);
         }
         const size_t Count = std::min<uint64_t>(Tag_Remaining, Buffer_Length - std::min(Buffer_Cursor, Buffer_Length));
-        Subparser_Feed_Buffer(Tag_Parser.get(), Buffer_Data + Buffer_Cursor, Count);
+        if (Tag_Parser)
+            Subparser_Feed_Buffer(Tag_Parser.get(), Buffer_Data + Buffer_Cursor, Count);
         Buffer_Cursor += Count;
         Tag_Bytes_Fed += Count;
         Tag_Remaining -= Count;
@@ -154,6 +156,9 @@ void File__Tags_Helper::Tag_Open(Tag Kind)
             Sync_Budget += Tag_Remaining;
     }
 
+    if (Tags_Opened == Tags_Limit)
+        return; // passed over
+    Tags_Opened++;
     if (Kind == Tag::Id3v2)
         Tag_Parser = std::make_unique<File_Id3v2>();
     else if (Kind == Tag::Id3v1)
@@ -169,11 +174,11 @@ void File__Tags_Helper::Tag_Open(Tag Kind)
 
 void File__Tags_Helper::Tag_Close()
 {
+    Tag_Remaining = 0;
     if (!Tag_Parser)
         return;
     Tag_Parser->Parse_Finish();
     Tags_Read.push_back(std::move(Tag_Parser));
-    Tag_Remaining = 0;
     if (Is_Accepted())
         Tag_Parser_Merge();
 }

@@ -85,7 +85,8 @@ private:
     void Jump_Go_On();
 
     std::unique_ptr<File__Analyze> Tag_Parser;
-    uint64_t Tag_Remaining = 0;                            ///< bytes of the current tag still to come
+    uint64_t Tag_Remaining = 0; ///< bytes of the current tag still to come
+    size_t Tags_Opened = 0;
     std::vector<std::unique_ptr<File__Analyze>> Tags_Read; ///< in the file's order, until the host has accepted
 
     std::array<Tag_Place, 5> End_Tags; ///< by Tag

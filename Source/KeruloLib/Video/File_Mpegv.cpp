@@ -280,9 +280,13 @@ void File_Mpegv::Picture_Header_Read()
     }
     if (Is_Filled())
         return;
-    Span_Codes_Expected = {User_Data, Extension, Gop_Header};
-    for (uint8_t Code = Slice_First; Code < 0x20; Code++)
-        Span_Codes_Expected.insert(Code);
+    static const auto After_Picture = [] {
+        std::set<uint64_t> Codes = {User_Data, Extension, Gop_Header};
+        for (uint8_t Code = Slice_First; Code < 0x20; Code++)
+            Codes.insert(Code);
+        return Codes;
+    }();
+    Span_Codes_Expected = After_Picture;
 }
 
 void File_Mpegv::Slice_Read()

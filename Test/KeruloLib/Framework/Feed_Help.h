@@ -1,11 +1,10 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "Support/Seed_Keep.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <fstream>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -82,14 +81,6 @@ inline void Lines_Expect(const std::string& Found, std::initializer_list<const c
 {
     for (const std::string Line : Lines)
         EXPECT_NE(("\n" + Found).find("\n" + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
-}
-
-/// Keeps an input as a file in the folder that the environment names: the fuzzer begins with those of the tests.
-inline void Seed_Keep(std::string_view Input)
-{
-    constexpr size_t Seed_Limit = 65536;
-    if (const char* const Folder = std::getenv("VORLISK_SEEDS"); Folder && Input.size() <= Seed_Limit)
-        std::ofstream(Folder + ("/" + std::to_string(std::hash<std::string_view>()(Input))), std::ios::binary) << Input;
 }
 
 struct Feed_Way

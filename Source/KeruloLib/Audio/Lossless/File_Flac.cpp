@@ -20,6 +20,7 @@ File_Flac::File_Flac()
 {
     Whole_Element_Wanted = false; // padding and seek tables are passed over
     Pending_Limit = 4 * 1024 * 1024;
+    Element_Size_Usual = 4096;
 }
 
 bool File_Flac::File_Header_Probe()
@@ -84,6 +85,8 @@ void File_Flac::Streaminfo_Read()
 
 void File_Flac::Vorbis_Comment_Read()
 {
+    if (!Tag_Is_Wanted())
+        return;
     File_VorbisCom Comments;
     Comments.Kind_Track = Stream_Kind::Audio;
     Comments.Kind_Tags = Stream_Kind::General;
