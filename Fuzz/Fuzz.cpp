@@ -1,5 +1,14 @@
+#include "KeruloLib/Audio/Aac/File_Aac.h"
+#include "KeruloLib/Audio/File_Ps2Audio.h"
 #include "KeruloLib/Driver/Parser_Registry.h"
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Misc/File_Subtitle_Streams.h"
+#include "KeruloLib/Video/Caption/File_Cdp.h"
+#include "KeruloLib/Video/Caption/File_DtvccTransport.h"
+#include "KeruloLib/Video/Caption/File_Eia608.h"
+#include "KeruloLib/Video/Caption/File_Eia708.h"
+#include "KeruloLib/Video/Caption/File_Scte20.h"
+#include "KeruloLib/Video/File_AfdBarData.h"
 #include "Support/File_Reports.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -57,6 +66,21 @@ void Pieces_Feed(File__Analyze& Parser, std::span<const uint8_t> Input)
     }
     Parser.Input_Close();
 }
+
+template<class... Parsers>
+void Each_Feed(std::span<const uint8_t> Input, Parsers&&... Each)
+{
+    (Pieces_Feed(Each, Input), ...);
+}
+
+/// To the parsers of what only certain streams of certain files carry.
+void Carried_Feed(std::span<const uint8_t> Input)
+{
+    Each_Feed(Input, File_Aac(), File_Ps2Audio(), File_Rle(), File_Pgs(), File_Kate(), File_Cmml(), File_Cdp(),
+        File_Scte20(), File_Eia608(), File_Eia708(), File_DtvccTransport(File_DtvccTransport::Carrier::Atsc),
+        File_DtvccTransport(File_DtvccTransport::Carrier::Dvd), File_AfdBarData(File_AfdBarData::Carrier::Afd),
+        File_AfdBarData(File_AfdBarData::Carrier::Bars), File_AfdBarData(File_AfdBarData::Carrier::Ancillary));
+}
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* Data, size_t Size)
@@ -68,5 +92,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* Data, size_t Size)
     Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
     for (const auto& Row : Parser_Rows())
         Pieces_Feed(*Row.Make(), {Data, Size});
+    Carried_Feed({Data, Size});
     return 0;
 }
