@@ -11,6 +11,7 @@ namespace
 constexpr size_t Crc_Size = 4;
 constexpr uint16_t Pid_Mask = 0x1FFF;
 constexpr uint16_t Length_Mask = 0x0FFF;
+constexpr size_t Damaged_Limit = 100000;     ///< sections; after so many the source knows no better
 constexpr size_t Associations_Limit = 20000; ///< sections that tell something new: a transponder has a few a day
 
 /// The PIDs on which every DVB and ATSC stream has these tables.
@@ -106,8 +107,11 @@ void File_Mpeg_Psi::Span_Data_Read()
     }
     // A table with a wrong bit is worth more than none, but it is read again when it comes again.
     const std::span Section(Buffer_Data + Buffer_Cursor - Span_Header_Size, Span_Header_Size + Span_Size);
-    if (auto* const Pid =
-            Shared_State && Long_Form && !Ts_Section_Crc(Section) ? Shared_State->Pid_Find(Section_Pid) : nullptr)
+    if (auto* const Pid = Shared_State && Long_Form &&
+                                  (Shared_State->Damaged_Sections == Damaged_Limit || !Ts_Section_Crc(Section) ||
+                                      ++Shared_State->Damaged_Sections == Damaged_Limit)
+                              ? Shared_State->Pid_Find(Section_Pid)
+                              : nullptr)
         if (auto* const Table = Pid->Table_Find(Context.Table_Id))
             Table->Read_Mark(Extension, Version_Number, Section_Number);
     Parse_Finish();

@@ -204,6 +204,7 @@ public:
     uint16_t Transport_Stream_Id = 0;
     bool Transport_Stream_Id_Known = false;
     size_t Associations_Read = 0; ///< sections
+    size_t Damaged_Sections = 0;
     Text_String Original_Network_Name;
     Text_String Network_Name;
     Text_String Start_Time; ///< the first broadcast time

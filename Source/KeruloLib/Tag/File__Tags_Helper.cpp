@@ -58,7 +58,7 @@ bool File__Tags_Helper::Tag_Look(size_t Ahead, Tag& Found)
     const bool Has_End = !Is_Subparser && Input_Size != Unknown;
     if (Has_End && Buffer_Is_Last())
         End_Tags_Search();
-    for (size_t Kind = 0; Kind < End_Tags.size(); ++Kind)
+    for (size_t Kind = 0; Position >= Audio_Data_End() && Kind < End_Tags.size(); ++Kind)
         if (End_Tags[Kind].Offset == Position)
         {
             Found = static_cast<Tag>(Kind);
@@ -71,6 +71,8 @@ bool File__Tags_Helper::Tag_Look(size_t Ahead, Tag& Found)
     const auto Bytes = Chars(Buffer_Data + Buffer_Cursor + Ahead, std::min<size_t>(Left - Ahead, 10));
     if (Bytes.size() < 3)
         return Buffer_Is_Last();
+    if (constexpr std::string_view Firsts = "ITAL"; Firsts.find(Bytes.front()) == std::string_view::npos)
+        return true;
     if (Bytes.starts_with("ID3"))
     {
         if (Bytes.size() == 10)
