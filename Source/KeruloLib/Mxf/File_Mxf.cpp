@@ -163,6 +163,11 @@ void File_Mxf::Span_Header_Read()
         Span_Length_Set(Header.Size || !Is_Rest ? Offset : Left);
         return;
     }
+    if (Header.Code == Element_Essence && !Frame_Size_Check(Bytes, Header))
+    {
+        Span_Wait_More();
+        return;
+    }
     Element = Header;
     Essence_Is_Endless = Element.Code == Element_Essence && Element.Value_Size == Unknown;
     Span_Offset = Element.Size;
@@ -198,6 +203,27 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     if (!Header.Value_Size && !Next.starts_with(Key_Begin))
         Header.Value_Size = Essence_Size_Usual(Number);
     return Essence_Size_Is_Possible(Number, Header.Value_Size) ? Header : Element_Header();
+}
+
+/// A frame that lost some bytes ends where the next element begins, and doesn't take that along. False: more of it must
+/// be known first.
+bool File_Mxf::Frame_Size_Check(std::string_view Bytes, Element_Header& Header) const
+{
+    const auto Track = Essences.find(static_cast<uint32_t>(Header.Key_End));
+    if (Track == Essences.end() || !Track->second.Dv || Track->second.Is_Clip || !Essence_Is_Wanted(Track->second))
+        return true;
+    const uint64_t End = Header.Size + Header.Value_Size;
+    if (Bytes.size() < End + Key_Begin.size())
+        return Span_Is_Complete();
+    if (Bytes.substr(End).starts_with(Key_Begin))
+        return true;
+    for (size_t Next = Header.Size; (Next = Bytes.find(Key_Begin, Next)) < End; Next++)
+        if (Header_At(Next).Size)
+        {
+            Header.Value_Size = Next - Header.Size;
+            break;
+        }
+    return true;
 }
 
 void File_Mxf::Partition_Read()

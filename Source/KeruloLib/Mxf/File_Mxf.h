@@ -53,6 +53,7 @@ private:
         uint64_t Key_End; ///< the last eight bytes of the key
     };
     Element_Header Header_At(size_t Offset) const;
+    bool Frame_Size_Check(std::string_view Bytes, Element_Header& Header) const;
     void Partition_Read();
     void Primer_Read();
 

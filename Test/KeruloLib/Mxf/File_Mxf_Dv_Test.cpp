@@ -107,6 +107,16 @@ TEST(File_Mxf_Dv, Header_Damaged)
     EXPECT_EQ(Dv_Analysis<File_Mxf>(Damaged).Events, Raw.Events);
 }
 
+/// Bytes that were lost within a frame cost none of those behind it.
+TEST(File_Mxf_Dv, Frame_Lacks_Bytes)
+{
+    auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    auto File = Mxf_File().Bytes(Frames);
+    File.erase(File.find(Frames[5]) + 24000, 60000);
+    Frames[5].erase(24000, 60000);
+    EXPECT_EQ(Dv_Analysis<File_Mxf>(File).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events);
+}
+
 /// The tracks may be numbered in vain, or not be described at all.
 TEST(File_Mxf_Dv, Header_Metadata_Incomplete)
 {
