@@ -18,6 +18,20 @@ constexpr uint64_t Id(uint64_t Written)
 constexpr uint64_t Ebml = Id(0x1A45DFA3);
 constexpr uint64_t Segment = Id(0x18538067);
 constexpr uint64_t Cluster = Id(0x1F43B675);
+
+constexpr std::string_view Cluster_Id = "\x1F\x43\xB6\x75";
+constexpr size_t Id_Size = 4; ///< at most
+
+/// Whether bytes may begin an element that stands in a cluster or behind it, as far as they are there.
+bool Element_May_Begin(std::string_view Bytes)
+{
+    using namespace std::string_view_literals;
+    constexpr std::string_view Ids[] = {Cluster_Id, "\x1C\x53\xBB\x6B", "\x12\x54\xC3\x67", "\x11\x4D\x9B\x74",
+        "\x15\x49\xA9\x66", "\x16\x54\xAE\x6B", "\x10\x43\xA7\x70", "\x19\x41\xA4\x69", "\x18\x53\x80\x67",
+        "\x1A\x45\xDF\xA3", "\x58\x54", "\xE7", "\xA3", "\xA0", "\xA7", "\xAB", "\xAF", "\xBF", "\xEC", "\0"sv};
+    return std::ranges::any_of(Ids,
+        [Bytes](std::string_view Known) { return Known.substr(0, Bytes.size()) == Bytes.substr(0, Known.size()); });
+}
 }
 
 const Element_Table<File_Mk> File_Mk::Elements = {
@@ -99,6 +113,20 @@ File_Mk::File_Mk()
 
 void File_Mk::Span_Header_Read()
 {
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
+    const bool Is_Checked = Is_Tape && Span_Level == 3; // an element beside those of a cluster, or one of them
+    if (Is_Checked && Bytes.size() < Id_Size && !Span_Is_Complete())
+    {
+        Span_Wait_More();
+        return;
+    }
+    if (Is_Checked && !Element_May_Begin(Bytes))
+    {
+        const size_t End = Bytes.size() < Id_Size ? Bytes.size() : Bytes.size() - Id_Size + 1;
+        Span_Code_Set(Filler);
+        Span_Length_Set(std::min(Bytes.find(Cluster_Id), End));
+        return;
+    }
     if (!Buffer_Peek_Int8())
     {
         Buffer_Skip_Bytes(1);
@@ -110,10 +138,29 @@ void File_Mk::Span_Header_Read()
     const auto Size = Buffer_Read_Ebml_Size();
     Span_Code_Set(Code);
     // What a cluster holds is read as if it stood beside it: clusters of live recordings don't tell where they end.
-    if (Code == Cluster)
-        Span_Length_Set(Span_Offset);
+    uint64_t Length = Span_Offset;
+    if (Code != Cluster)
+        Length = Size > Unknown - Span_Offset ? Unknown : Span_Offset + Size;
+    if (!Is_Checked || Cluster_Element_Check(Bytes, Length))
+        Span_Length_Set(Length);
     else
-        Span_Length_Set(Size > Unknown - Span_Offset ? Unknown : Span_Offset + Size);
+        Span_Wait_More();
+}
+
+/// A frame that lost some bytes ends where the next one of its track begins, or with the cluster. False: more of it
+/// must be known first.
+bool File_Mk::Cluster_Element_Check(std::string_view Bytes, uint64_t& Length) const
+{
+    if (Length <= Bytes.size() && Element_May_Begin(Bytes.substr(Length)))
+        return true;
+    const bool Is_Behind_Known = Length <= Bytes.size() - Id_Size;
+    if (!Is_Behind_Known && Bytes.size() < Buffered_Limit / 2 && !Span_Is_Complete())
+        return false;
+    const auto Block_Begin = Bytes.substr(0, Span_Offset + 1); // with the size, which is that of all, and the track
+    Length = std::min<uint64_t>(Length, Bytes.find(Cluster_Id, Id_Size));
+    if (Block_Begin.size() > Id_Size)
+        Length = std::min<uint64_t>(Length, Bytes.find(Block_Begin, Id_Size));
+    return true;
 }
 
 void File_Mk::Span_Data_Read()

@@ -95,6 +95,7 @@ private:
             Stream_Field_Set(Field, Value);
     }
 
+    bool Cluster_Element_Check(std::string_view Bytes, uint64_t& Length) const;
     void Doc_Type_Read();
     void Time_Scale_Read();
     void Duration_Read();
@@ -150,4 +151,5 @@ private:
     double Segment_Duration = 0;
     int64_t Cluster_Time = 0;
     bool Clusters_Started = false;
+    bool Is_Tape = false; ///< every frame of its DV is read
 };

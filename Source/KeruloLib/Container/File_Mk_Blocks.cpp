@@ -18,6 +18,7 @@ void File_Mk::Cluster_Begin()
     for (auto& [Number, Track] : Tracks)
     {
         Track.Searching_Payload = Track.Parser && !Track.Parser->Is_Finished();
+        Is_Tape |= Settings->DvDif_Analysis_Read() && dynamic_cast<File_DvDif*>(Track.Parser.get());
         Track.Searching_Time_First = Track.Kind == Stream_Kind::Video || Track.Kind == Stream_Kind::Audio;
         Track.Searching_Times =
             Track.Kind == Stream_Kind::Video && Stream_Field_Get(Track.Pos, Video_FrameRate).empty();

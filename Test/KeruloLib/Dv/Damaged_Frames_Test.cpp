@@ -211,6 +211,19 @@ TEST(Dropped_Frames, Have_Their_Own_Rows)
     }
 }
 
+/// Bytes that were lost within a frame cost none of those behind it, whether it is the last one of its cluster or not.
+TEST(Damaged_Frames, Matroska_Goes_On_Behind_Lost_Bytes)
+{
+    for (const size_t Number : {5, 9})
+    {
+        auto Frames = Dv_Frames_Spoiled(15);
+        auto File = Mkv_Dv_File(Frames);
+        File.erase(File.find(Frames[Number]) + 24000, 60000);
+        Frames[Number].erase(24000, 60000);
+        EXPECT_EQ(Dv_Analysis<File_Mk>(File).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events) << Number;
+    }
+}
+
 /// A damaged duration is no tape full of dropped frames.
 TEST(Dropped_Frames, Not_By_A_Damaged_Duration)
 {
