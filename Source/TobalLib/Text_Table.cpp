@@ -115,8 +115,12 @@ Text_String Text_Table::Row_Text_Join(size_t Row) const
 
 size_t Text_Table::Column_Find(std::u16string_view Value, size_t Column) const
 {
-    const auto Found =
-        std::find_if(begin(), end(), [&](const Text_List& Row) { return Column < Row.size() && Row[Column] == Value; });
+    // Strings of this character type compare one after the other, which takes long for keys that begin alike.
+    const auto Is_Value = [&](const Text_String& Cell) {
+        return std::equal(Cell.begin(), Cell.end(), Value.begin(), Value.end());
+    };
+    const auto Found = std::find_if(
+        begin(), end(), [&](const Text_List& Row) { return Column < Row.size() && Is_Value(Row[Column]); });
     return Found == end() ? Text_None : Found - begin();
 }
 

@@ -18,6 +18,9 @@ constexpr uint64_t Scrambled_Limit = 16;
 constexpr uint64_t Pcr_Span_Needed = uint64_t{8} * 27'000'000;
 constexpr size_t Pes_Parsers_Limit =
     1024; ///< a whole transponder has some hundred streams, and each parser its buffers
+/// The guide of a whole network has so many sections, and then at most one packet in twenty brings something new.
+constexpr uint64_t Sections_Always = 50'000;
+constexpr uint64_t Section_Distance = 20 * 188;
 constexpr size_t Section_Prefix_Size = 3;
 constexpr uint8_t Table_Stuffing = 0xFF;
 constexpr uint8_t Table_System_Time = 0xCD;
@@ -198,6 +201,8 @@ bool File_MpegTs::Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Cu
         return false;
     if (Record.Payload_Kind != Ts_Payload::Sections)
         return true;
+    if (Sections_Begun > Sections_Always + (Buffer_Origin + Buffer_Cursor) / Section_Distance)
+        return false;
     auto Payload = Current.Payload();
     if (Payload.empty() || Payload.size() <= Payload[0])
         return false;
@@ -441,6 +446,7 @@ void File_MpegTs::Sections_Read(Ts_Pid_Record& Record)
         const std::span Section(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
         if (Section_Is_Wanted(Record, Section))
         {
+            Sections_Begun++;
             Record.Section_Parser = std::make_unique<File_Mpeg_Psi>();
             Record.Section_Parser->Shared_State = State.get();
             Record.Section_Parser->Section_Pid = Pid;

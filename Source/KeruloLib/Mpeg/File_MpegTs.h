@@ -85,6 +85,7 @@ private:
     uint64_t Head_End = 0;
     uint64_t Tail_Size = 0;
     size_t Pes_Parsers = 0;
+    uint64_t Sections_Begun = 0;
     bool Timestamps_First_Wanted = true; ///< until the end of the file was jumped to
     Ts_Duplicates Duplicates;
     bool Has_Avc = false;        ///< the first such stream may be copied
