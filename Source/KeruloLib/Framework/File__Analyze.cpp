@@ -16,7 +16,11 @@ uint64_t Error_Budget_Of(size_t Buffer_Size)
 }
 }
 
-File__Analyze::File__Analyze() = default;
+File__Analyze::File__Analyze()
+{
+    Span_Stack[0].End = Unknown;
+}
+
 File__Analyze::~File__Analyze() = default;
 
 void File__Analyze::Input_Open(uint64_t Size)

@@ -6,7 +6,6 @@
 #include <array>
 #include <bit>
 #include <cstring>
-#include <set>
 #include <span>
 
 class Nested_Analysis;
@@ -346,8 +345,8 @@ protected:
     uint64_t Error_Budget = 0; ///< errors that the current buffer may still have
     uint64_t Bytes_Consumed = 0;
     size_t Scan_Offset = 0; ///< a search position of the parser's own, kept relative to the buffer across feeds
-    uint64_t Pending_Limit = 1024 * 1024; ///< more unconsumed bytes than this finish the parser
-    std::set<uint64_t> Span_Codes_Expected;
+    uint64_t Pending_Limit = 1024 * 1024;          ///< more unconsumed bytes than this finish the parser
+    std::span<const uint64_t> Span_Codes_Expected; ///< in order, in a table of the parser
 
     uint8_t Parser_Id = 0;  ///< in the events of demultiplexed payloads
     size_t Chain_Depth = 1; ///< parsers from the top-level one down to this one
@@ -391,13 +390,13 @@ private:
 
     struct Span_Entry
     {
-        uint64_t Code = 0;
-        uint64_t Begin = 0;                   ///< offset in the input of the element's data
-        uint64_t End = Unknown;               ///< offset in the input of the first byte after the element
-        bool Wait_More = false;               ///< parsed again when more bytes arrive
-        bool Complete = false;                ///< all its bytes are in the buffer, so a short read is an error
-        bool Broken = false;                  ///< could not be read; its data is skipped
-        const void* Table_Children = nullptr; ///< the element table's rows for what it holds
+        uint64_t Code;
+        uint64_t Begin;             ///< offset in the input of the element's data
+        uint64_t End;               ///< offset in the input of the first byte after the element
+        bool Wait_More;             ///< parsed again when more bytes arrive
+        bool Complete;              ///< all its bytes are in the buffer, so a short read is an error
+        bool Broken;                ///< could not be read; its data is skipped
+        const void* Table_Children; ///< the element table's rows for what it holds
     };
 
     struct
@@ -510,7 +509,7 @@ private:
     void Video_Bit_Rate_Complete();
     void General_Title_Tidy();
 
-    std::array<Span_Entry, Span_Levels> Span_Stack;
+    std::array<Span_Entry, Span_Levels> Span_Stack = {}; ///< zeros alone: tables have a parser for each section
     std::unique_ptr<BitStream> Bits = std::make_unique<BitStream>();
     bool Bits_Bound = false;
     bool Bits_Little_Endian = false;

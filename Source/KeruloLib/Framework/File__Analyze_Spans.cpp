@@ -371,7 +371,7 @@ void File__Analyze::Span_Data_Short()
 
 bool File__Analyze::Span_Code_Expected()
 {
-    if (Span_Codes_Expected.contains(Span_Code))
+    if (std::ranges::binary_search(Span_Codes_Expected, Span_Code))
         return true;
     Span_Data_Short();
     return false;

@@ -7,6 +7,7 @@ namespace
 constexpr size_t Prefix_Size = 4; ///< with the code
 /// The first pictures of a recording tell what it is, and none are that large.
 constexpr uint64_t Unaccepted_Limit = 16 * 1024 * 1024;
+constexpr size_t Unaccepted_Codes_Limit = 50'000; ///< half an hour of pictures
 }
 
 bool File__Start_Codes::Sync_Verify()
@@ -22,11 +23,22 @@ bool File__Start_Codes::Sync_Verify()
     {
         if (Code_Wanted(Buffer_Data[Buffer_Cursor + Prefix_Size - 1]))
             return true;
+        if (!Code_Count())
+            return false;
         Buffer_Cursor += Prefix_Size;
         Sync_Locked = false;
         if (!Start_Code_Seek())
             break;
     }
+    return false;
+}
+
+/// False when the parser gives up.
+bool File__Start_Codes::Code_Count()
+{
+    if (Is_Accepted() || ++Unaccepted_Codes <= Unaccepted_Codes_Limit)
+        return true;
+    Parse_Reject();
     return false;
 }
 
@@ -69,6 +81,8 @@ bool File__Start_Codes::Start_Code_Span_Size()
         End = Buffer_Length;
     }
     Scan_Offset = 0;
+    if (!Code_Count())
+        return false;
     Span_Length_Set(End - Buffer_Cursor);
     return true;
 }

@@ -8,7 +8,11 @@
 class File__Start_Codes : public File__Analyze
 {
 public:
-    File__Start_Codes() { Sync_Required = true; }
+    File__Start_Codes()
+    {
+        Sync_Required = true;
+        Element_Size_Usual = 128;
+    }
 
 protected:
     bool File_Header_Probe() override { return Foreign_Signature_Check(); }
@@ -24,4 +28,9 @@ protected:
 
     /// Sets the element's length; false when the next prefix isn't in the buffer yet.
     bool Start_Code_Span_Size();
+
+private:
+    bool Code_Count();
+
+    size_t Unaccepted_Codes = 0; ///< met before the parser has accepted
 };

@@ -55,6 +55,8 @@ constexpr auto Replace = Field_Write::Replace;
 
 void File_Mpeg4v::User_Data_Read()
 {
+    if (Is_Filled() || !Tag_Is_Wanted())
+        return;
     const size_t Size = Span_Left();
     if (Size >= 120 && Size <= 140 && Buffer_Peek_Text_Local(8) == u"CamTim: ")
     {

@@ -4,11 +4,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace
 {
+constexpr uint64_t Pictures_Always = 250'000; ///< are read, however small they are
+constexpr uint64_t Picture_Size_Usual = 200;  ///< a black one has more
 constexpr size_t Frames_Kept = 1024;
+constexpr size_t Frames_Ahead = 16; ///< more than come between a picture and those shown before it
 }
+
+const std::array<uint64_t, 2> File_Mpegv::After_Jump = {Picture_Header, Gop_Header};
+const std::array<uint64_t, 4> File_Mpegv::After_Header = {Picture_Header, User_Data, Extension, Gop_Header};
+const std::array<uint64_t, 3> File_Mpegv::After_Slice = {Picture_Header, Sequence_Header, Gop_Header};
+const std::array<uint64_t, 34> File_Mpegv::After_Picture = [] {
+    std::array<uint64_t, 34> Codes = {};
+    std::iota(Codes.begin(), Codes.end(), uint64_t{Slice_First});
+    std::copy_n(After_Header.begin() + 1, 3, Codes.end() - 3);
+    return Codes;
+}();
 
 File_Mpegv::File_Mpegv()
 {
@@ -27,7 +41,7 @@ void File_Mpegv::Input_Jumped()
     Captions_Next = {};
     for (auto* const Carrier : Carriers())
         Carrier->Input_Reset();
-    Span_Codes_Expected = {Picture_Header, Gop_Header};
+    Span_Codes_Expected = After_Jump;
 }
 
 // ---- Elements
@@ -40,12 +54,18 @@ bool File_Mpegv::Code_Wanted(uint8_t Code) const
     if (!Sequence.Seen)
         return false;
     if (Code >= Slice_First && Code <= Slice_Last)
-        return !Is_Filled() && Span_Codes_Expected.contains(Code);
+        return !Is_Filled() && std::ranges::binary_search(Span_Codes_Expected, Code);
     return Code == Picture_Header || Code == User_Data || Code == Extension || Code == Gop_Header;
 }
 
 bool File_Mpegv::Sync_Verify()
 {
+    if (Picture_Count > Pictures_Always + Bytes_Consumed / Picture_Size_Usual)
+    {
+        Parse_Finish(); // which a container may not allow
+        Buffer_Cursor = Buffer_Length;
+        return false;
+    }
     const auto Left = [this] { return Buffer_Length - std::min(Buffer_Cursor, Buffer_Length); };
     while (Left() && Buffer_Data[Buffer_Cursor] == 0xFF)
         Buffer_Cursor++;
@@ -114,7 +134,7 @@ void File_Mpegv::Sequence_Header_Read()
         return;
 
     if (!Sequence.Seen)
-        Span_Codes_Expected = {Picture_Header, User_Data, Extension, Gop_Header};
+        Span_Codes_Expected = After_Header;
     Sequence = {Width, Height, Aspect_Ratio, Frame_Rate_Code, Vbv_Buffer_Size, true};
     if (!Intra.empty())
         Intra_Matrix = Intra;
@@ -125,13 +145,17 @@ void File_Mpegv::Sequence_Header_Read()
     Bit_Rate_Constant &= *Bit_Rate == Bit_Rate_Read;
 
     Picture.Temporal_Reference.reset();
-    if (Frames.size() >= 2 * Frames_Kept)
-    {
-        Frames.erase(Frames.begin(), Frames.begin() + Frames_Kept);
-        for (auto& Next : Captions_Next)
-            Next -= std::min(Next, Frames_Kept);
-    }
+    Frames_Trim();
     Frames_Base = Frames.size();
+}
+
+void File_Mpegv::Frames_Trim()
+{
+    if (Frames.size() < 2 * Frames_Kept)
+        return;
+    Frames.erase(Frames.begin(), Frames.begin() + Frames_Kept);
+    for (auto& Next : Captions_Next)
+        Next -= std::min(Next, Frames_Kept);
 }
 
 Text_String File_Mpegv::Matrix_Read()
@@ -233,7 +257,7 @@ void File_Mpegv::Gop_Header_Read()
     if (!Span_Is_Healthy())
         return;
 
-    Span_Codes_Expected = {Picture_Header, User_Data, Extension, Gop_Header};
+    Span_Codes_Expected = After_Header;
     Picture.Temporal_Reference.reset();
     if (!Time_Code_First || !Frame_Count) // a container may repeat the first headers
     {
@@ -263,11 +287,20 @@ void File_Mpegv::Picture_Header_Read()
     if (!Span_Is_Healthy())
         return;
 
+    Picture_Count++;
     Picture.Second_Field = Picture.Temporal_Reference == Temporal_Reference;
     Picture.Temporal_Reference = Temporal_Reference;
     Picture.Type = Type;
+    Picture.Captions = 0;
     Picture.Vbv_Delay = Vbv_Delay;
-    const size_t Index = Frames_Base + Temporal_Reference;
+    size_t Index = Frames_Base + Temporal_Reference;
+    if (Index >= Frames.size() + Frames_Ahead)
+    {
+        // Without headers of groups the numbers go on after a sequence header.
+        Frames_Trim();
+        Index = Frames.size() + Frames_Ahead;
+        Frames_Base = Index - Temporal_Reference;
+    }
     if (Index >= Frames.size())
         Frames.resize(Index + 1);
     Frames[Index].Seen = true;
@@ -280,19 +313,13 @@ void File_Mpegv::Picture_Header_Read()
     }
     if (Is_Filled())
         return;
-    static const auto After_Picture = [] {
-        std::set<uint64_t> Codes = {User_Data, Extension, Gop_Header};
-        for (uint8_t Code = Slice_First; Code < 0x20; Code++)
-            Codes.insert(Code);
-        return Codes;
-    }();
     Span_Codes_Expected = After_Picture;
 }
 
 void File_Mpegv::Slice_Read()
 {
     Span_Skip();
-    Span_Codes_Expected = {Picture_Header, Sequence_Header, Gop_Header};
+    Span_Codes_Expected = After_Slice;
     const bool Is_End = Payload_Whole || (!Is_Subparser && Span_End_At(Span_Level_Read()) >= Input_Size);
     if (Frame_Count >= 2 || Is_End)
         Parse_Accept();

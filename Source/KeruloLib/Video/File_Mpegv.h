@@ -45,9 +45,15 @@ private:
         Gop_Header = 0xB8,
         System_First = 0xB9, ///< from here on they belong to program streams
     };
+    // The codes that may follow, until the stream was described.
+    static const std::array<uint64_t, 2> After_Jump;
+    static const std::array<uint64_t, 4> After_Header;
+    static const std::array<uint64_t, 3> After_Slice;
+    static const std::array<uint64_t, 34> After_Picture;
 
     // The headers (File_Mpegv.cpp)
     void Sequence_Header_Read();
+    void Frames_Trim();
     Text_String Matrix_Read();
     void Extension_Read();
     void Sequence_Extension_Read();
@@ -135,6 +141,7 @@ private:
         bool Second_Field = false;
         uint8_t Structure = 0;
         bool Top_Field_First = false;
+        size_t Captions = 0; ///< payloads met
     } Picture;
 
     /// The frames in the order in which they are shown: numbered by temporal_reference from each sequence header on.
@@ -150,6 +157,7 @@ private:
     size_t Frames_Base = 0;
     std::array<size_t, Carriage_Count> Captions_Next = {}; ///< the first frame whose captions were not told
 
+    uint64_t Picture_Count = 0; ///< fields too
     uint64_t Frame_Count = 0;
     uint64_t B_Frame_Count = 0;
     uint64_t Progressive_Count = 0;

@@ -9,7 +9,8 @@ using namespace std::string_view_literals;
 namespace
 {
 constexpr size_t Caption_Payload_Limit = 128;
-constexpr size_t Frames_Late = 8; ///< captions wait for those of so many frames
+constexpr size_t Captions_Limit = 8; ///< of a picture, where two of each carriage are the most there are
+constexpr size_t Frames_Late = 8;    ///< captions wait for those of so many frames
 }
 
 std::vector<File__Analyze*> File_Mpegv::Carriers() const
@@ -87,8 +88,8 @@ void File_Mpegv::User_Data_Read()
 /// Pictures come in the order in which they are decoded, captions are read in the order in which they are shown.
 void File_Mpegv::Caption_Hold(Caption_Carriage Carriage)
 {
-    if (!Picture.Temporal_Reference)
-        return; // of no picture
+    if (!Picture.Temporal_Reference || ++Picture.Captions > Captions_Limit)
+        return; // of no picture, or made to keep the parser busy
     const auto Bytes = Buffer_Read_Span(std::min(Span_Left(), Caption_Payload_Limit));
     Caption_Payload Payload{{Bytes.begin(), Bytes.end()}, Picture.Structure, Picture.Top_Field_First};
 
@@ -157,6 +158,8 @@ void File_Mpegv::Ancillary_Take()
 
 void File_Mpegv::Encoder_Text_Read()
 {
+    if (Is_Filled() || !Tag_Is_Wanted())
+        return;
     auto [Text, Rest] = Encoder_Text_Find(Buffer_Read_Span(Span_Left()));
     if (std::ranges::any_of(Rest, [](uint8_t Byte) { return Byte != 0; }))
         return; // letters by chance

@@ -226,14 +226,18 @@ TEST(File_Mpegv, Captions_Are_Text_Streams)
     const std::string_view Direct = "\x14\x29";
 
     // Decoded as I0 P3 B1 B2; the text only makes sense in the order in which they are shown.
-    const auto Group = [](std::initializer_list<std::string_view> Pairs) {
+    const auto Group = [](std::initializer_list<std::string_view> Pairs, unsigned First = 0) {
         std::string Stream = Sequence().Bytes();
         for (const unsigned Number : {0, 3, 1, 2})
             Stream +=
-                Picture{.Number = Number, .Type = "IBBP"[Number], .User_Data = Captions(Pairs.begin()[Number])}.Bytes();
+                Picture{.Number = First + Number, .Type = "IBBP"[Number], .User_Data = Captions(Pairs.begin()[Number])}
+                    .Bytes();
         return Stream;
     };
     EXPECT_EQ(Texts(Group({Padding, Direct, Direct, "Hi"})), Found);
+    // Without headers of groups the numbers go on behind the next sequence header.
+    EXPECT_EQ(
+        Texts(Group({Padding, Padding, Padding, Padding}, 700) + Group({Padding, Direct, Direct, "Hi"}, 704)), Found);
     EXPECT_EQ(Texts(Group({Padding, Padding, Padding, Padding})), "");
 
     // Frames without captions hold the others up for a while only.
