@@ -107,7 +107,8 @@ private:
         bool Found = false;                                     ///< a packet was met, and its parsers chosen
         size_t Attempts = 0;                                    ///< to find the parser of a video
         bool Payload_Wanted = true;
-        size_t Subheader_Size = 0; ///< of private stream 1: bytes in front of the data
+        uint64_t Bytes_Searched = 0; ///< for the first frame of audio
+        size_t Subheader_Size = 0;   ///< of private stream 1: bytes in front of the data
 
         uint64_t Pts_First = Unknown;
         uint64_t Dts_First = Unknown;

@@ -25,6 +25,7 @@ constexpr uint8_t Type_Avc = 0x1B;
 constexpr uint8_t Type_Hevc = 0x24;
 constexpr size_t Mvc_Blocks_Limit = 256;
 constexpr size_t Video_Attempts = 16;
+constexpr uint64_t Audio_Search_Limit = 1024 * 1024; ///< bytes, as in a file of their own
 
 std::string_view Text_Of(std::span<const uint8_t> Bytes)
 {
@@ -499,6 +500,10 @@ void File_MpegPs::Candidates_Feed(Es_Record& Record)
         }
         Pos++;
     }
+    const bool Is_Audio = Receiver_Class == Class_Audio || Receiver_Class == Class_Private1;
+    if (Is_Audio && std::ranges::none_of(Candidates, [](const auto& Parser) { return Parser->Is_Accepted(); }) &&
+        (Record.Bytes_Searched += Bytes.size()) > Audio_Search_Limit)
+        Record.Payload_Wanted = false;
     if (const auto* const Parser = Record.Parser(); Parser && !Parser->Is_Finished())
         Record.Pictures_After_Last += Parser->Frame_Counter;
     if (Receiver_Class == Class_Video)
