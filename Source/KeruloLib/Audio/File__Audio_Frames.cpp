@@ -3,6 +3,7 @@
 namespace
 {
 constexpr size_t Begin_Size = 3;
+constexpr uint64_t Junk_Limit = 8 * 1024 * 1024; ///< between frames: what comes behind more tells nothing new
 }
 
 File__Audio_Frames::File__Audio_Frames(size_t Size_Of_Header)
@@ -14,6 +15,20 @@ File__Audio_Frames::File__Audio_Frames(size_t Size_Of_Header)
 }
 
 bool File__Audio_Frames::Sync_Seek()
+{
+    if (Junk_Bytes > Junk_Limit)
+    {
+        Streams_Fill();
+        Tag_Aware_Finish();
+        return false;
+    }
+    const uint64_t Begin = Buffer_Cursor - Tag_Bytes_Fed;
+    const bool Found = Frame_Seek();
+    Junk_Bytes += Buffer_Cursor - Tag_Bytes_Fed - Begin;
+    return Found;
+}
+
+bool File__Audio_Frames::Frame_Seek()
 {
     for (;; Buffer_Cursor++)
     {

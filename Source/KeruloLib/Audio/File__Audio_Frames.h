@@ -39,5 +39,8 @@ private:
         Unsure, ///< more bytes are needed
     };
     Check Frames_Check();
+    bool Frame_Seek();
     bool Last_Frames_Suffice() const;
+
+    uint64_t Junk_Bytes = 0; ///< passed over in search of frames
 };

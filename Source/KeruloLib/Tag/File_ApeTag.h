@@ -6,7 +6,11 @@
 class File_ApeTag final : public File__Analyze
 {
 public:
-    File_ApeTag() { Whole_Element_Wanted = false; } // a picture may be larger than what is kept: it is passed over
+    File_ApeTag()
+    {
+        Whole_Element_Wanted = false; // a picture may be larger than what is kept: it is passed over
+        Element_Size_Usual = 4096;
+    }
 
 protected:
     void File_Header_Read() override;

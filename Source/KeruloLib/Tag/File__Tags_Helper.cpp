@@ -13,6 +13,7 @@ namespace
 {
 constexpr uint64_t Id3v1_Size = 128;
 constexpr size_t Tags_Limit = 1000; // recordings joined together have one each
+constexpr size_t Tags_Passed_Limit = 50 * Tags_Limit;
 constexpr uint64_t Lyrics3_Longest = 5100;
 constexpr uint64_t Lyrics3v2_Footer = 15; // six digits and "LYRICS200"
 constexpr uint64_t Ape_Footer = 32;
@@ -117,6 +118,11 @@ bool File__Tags_Helper::Tag_Parser_Feed()
                 return false;
             if (Kind == Tag::None)
                 return true;
+            if (Tags_Opened == Tags_Passed_Limit)
+            {
+                Parse_Finish(); // tags and nothing else
+                return false;
+            }
             Tag_Open(Kind);
         }
         const size_t Count = std::min<uint64_t>(Tag_Remaining, Buffer_Length - std::min(Buffer_Cursor, Buffer_Length));
@@ -158,9 +164,8 @@ void File__Tags_Helper::Tag_Open(Tag Kind)
             Sync_Budget += Tag_Remaining;
     }
 
-    if (Tags_Opened == Tags_Limit)
+    if (Tags_Opened++ >= Tags_Limit)
         return; // passed over
-    Tags_Opened++;
     if (Kind == Tag::Id3v2)
         Tag_Parser = std::make_unique<File_Id3v2>();
     else if (Kind == Tag::Id3v1)

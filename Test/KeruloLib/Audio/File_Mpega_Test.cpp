@@ -115,3 +115,11 @@ TEST(File_Mpega, Long_Files_Are_Not_Read_Through)
     EXPECT_GE(Parser.Jump_Target, Bytes.size() - 0x8000);
     EXPECT_LT(Parser.Jump_Target, Bytes.size());
 }
+
+/// What follows a few frames is no sound, and isn't searched to its end. The tags are found all the same.
+TEST(File_Mpega, Junk_Behind_Few_Frames)
+{
+    File_Mpega Parser;
+    const auto Found = Feed(Parser, Frames(40) + std::string(12 << 20, '\xFF') + Id3v1("Song"), {65536, 0});
+    Lines_Expect(Found, {"Audio 0 Format=MPEG Audio", "Audio 0 BitRate=32000", "General 0 Title=Song"});
+}
