@@ -45,7 +45,7 @@ bool Holder_Signature_Check(std::span<const uint8_t> Bytes)
     static constexpr std::string_view Signatures[] = {"\x7F"
                                                       "ELF"sv,
         "MZ"sv, "PK\3\4"sv, "\x1F\x8B\x08"sv, "BZh"sv, "Rar!"sv, "!<arch>\n"sv, "7z\xBC\xAF\x27\x1C"sv, "\x89PNG"sv,
-        "\xFF\xD8\xFF"sv, "GIF8"sv, "II*\0"sv, "MM\0*"sv};
+        "\xFF\xD8\xFF"sv, "GIF8"sv, "II*\0"sv, "MM\0*"sv, "fLaC"sv, "wvpk"sv};
     const std::string_view Text(reinterpret_cast<const char*>(Bytes.data()), Bytes.size());
     return std::ranges::any_of(Signatures, [&](std::string_view Signature) { return Text.starts_with(Signature); }) ||
            Tar_Header_Check(Bytes);

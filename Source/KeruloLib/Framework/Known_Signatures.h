@@ -10,6 +10,6 @@ inline constexpr size_t Tar_Header_Size = 512;
 /// archives that of the fields up to the link's name.
 bool Tar_Header_Check(std::span<const uint8_t> Bytes);
 
-/// Whether a file that begins with these bytes is an archive, an image or a program, which may hold anything: whoever
-/// searches for the beginning of a stream must not take it for its contents.
+/// Whether a file that begins with these bytes is an archive, an image, a program or lossless sound, which may hold
+/// anything: whoever searches for the beginning of a stream must not take it for its contents.
 bool Holder_Signature_Check(std::span<const uint8_t> Bytes);

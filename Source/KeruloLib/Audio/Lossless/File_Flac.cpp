@@ -7,6 +7,7 @@
 namespace
 {
 constexpr size_t Ogg_Mapping_Size = 9;
+constexpr size_t Blocks_Limit = 10000;
 constexpr std::string_view Signature = "fLaC";
 }
 
@@ -51,7 +52,7 @@ void File_Flac::Span_Header_Read()
 void File_Flac::Span_Data_Read()
 {
     Blocks.Read(*this);
-    if (!Last_Block_Seen || Span_Is_Waiting())
+    if (Span_Is_Waiting() || (!Last_Block_Seen && ++Blocks_Read < Blocks_Limit))
         return;
     if (!Is_Subparser && Input_Size != Unknown)
         Stream_Field_Set(Audio_StreamSize, Input_Size - Span_End_At(Span_Level_Read()));
@@ -60,6 +61,8 @@ void File_Flac::Span_Data_Read()
 
 void File_Flac::Streaminfo_Read()
 {
+    if (!Stream_Field_Get(0, Audio_Format).empty())
+        return; // there is one
     Buffer_Skip_Bytes(4);
     const auto Frame_Size_Least = Buffer_Read_Int24BE();
     const auto Frame_Size_Most = Buffer_Read_Int24BE();
@@ -101,6 +104,8 @@ void File_Flac::Vorbis_Comment_Read()
 
 void File_Flac::Picture_Read()
 {
+    if (!Tag_Is_Wanted())
+        return;
     const auto Role = static_cast<uint8_t>(Buffer_Read_Int32BE());
     const auto Mime = Buffer_Read_Text_Local(Buffer_Read_Int32BE());
     const auto Description = Buffer_Read_Text_Utf8(Buffer_Read_Int32BE());

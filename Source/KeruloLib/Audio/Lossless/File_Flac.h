@@ -25,4 +25,5 @@ private:
     void Picture_Read();
 
     bool Last_Block_Seen = false;
+    size_t Blocks_Read = 0;
 };

@@ -8,6 +8,8 @@ namespace
 {
 constexpr std::string_view Signature = "wvpk";
 constexpr uint64_t End_Distance = 512 * 1024;
+/// Blocks without sound are few, and stand at the beginning and the end.
+constexpr uint64_t Soundless_Limit = 4 * 1024 * 1024;
 
 enum Block_Flag : uint32_t
 {
@@ -53,7 +55,6 @@ constexpr struct
 
 File_Wvpk::File_Wvpk()
 {
-    Sync_Required = true;
     Sync_Budget = 32 * 1024;
     Frame_Count_Limit = 2;
 }
@@ -64,6 +65,7 @@ bool File_Wvpk::File_Header_Probe()
         return false;
     if (Buffer_Peek_Int16BE() == 0x4D5A) // "MZ", a program
         Parse_Reject();
+    Sync_Required = true; // not before: whoever synchronises is kept from files that begin with this signature
     return true;
 }
 
@@ -151,7 +153,11 @@ void File_Wvpk::Span_Data_Read()
     if (Is_Accepted())
         return;
     if (Blocks < Frame_Count_Limit && !Is_Last_Block())
+    {
+        if (!Block_From_Container && Span_Position() - Sync_First_Offset > Soundless_Limit)
+            Parse_Reject();
         return;
+    }
     Parse_Accept();
     Streams_Fill();
     if (Is_Subparser)

@@ -35,7 +35,7 @@ const auto Last_Padding = Block(0x81, std::string(100, '\0')) + std::string(50'0
 TEST(File_Flac, Describes_The_Audio)
 {
     const auto File = "fLaC" + Streaminfo(88200) + Block(2, "id__data") + Picture(3, "Front") + Comments("TITLE=Song") +
-                      Picture(4, "Back") + Last_Padding;
+                      Picture(4, "Back") + Streaminfo(1, 8000) + Last_Padding; // the first one counts
     const auto Found = Feed_Every_Way<File_Flac>(File);
     Lines_Expect(
         Found, {"Audio 0 Format=FLAC", "Audio 0 BitRate_Mode=VBR", "Audio 0 SamplingRate=44100", "Audio 0 Channel(s)=2",
