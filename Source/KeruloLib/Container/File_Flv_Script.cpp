@@ -8,6 +8,7 @@
 namespace
 {
 constexpr size_t Depth_Limit = 32;
+constexpr size_t Scripts_Limit = 10000; ///< are read: cue points and texts may be many
 
 enum Value_Type : uint8_t
 {
@@ -63,6 +64,8 @@ bool Is_Among(std::span<const std::string_view> Keys, const std::string& Key)
 
 void File_Flv::Script_Tag()
 {
+    if (Scripts_Read++ >= Scripts_Limit)
+        return;
     Script_Value({}, 0); // the event's name
     Script_Value({}, 0);
 }

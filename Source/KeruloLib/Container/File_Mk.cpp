@@ -9,6 +9,8 @@ namespace
 constexpr uint64_t Filler = 0xFFFFFFFF; ///< code of a zero byte between elements
 constexpr uint64_t Buffered_Limit = 8 * 1024 * 1024;
 constexpr size_t Chapters_Limit = 10000;
+constexpr size_t Editions_Limit = 100;
+constexpr size_t Attachments_Limit = 1000;
 
 /// IDs stand in the file with the bit that marks their length, which isn't part of the code.
 constexpr uint64_t Id(uint64_t Written)
@@ -109,6 +111,7 @@ const Element_Table<File_Mk> File_Mk::Elements = {
 File_Mk::File_Mk()
 {
     Whole_Element_Wanted = false;
+    Element_Size_Usual = 256;
 }
 
 void File_Mk::Span_Header_Read()
@@ -239,6 +242,14 @@ void File_Mk::Sampling_Rate_Read()
 
 // ---- Chapters
 
+void File_Mk::Edition_Begin()
+{
+    if (Editions.size() < Editions_Limit)
+        Editions.emplace_back();
+    else
+        Span_Skip();
+}
+
 void File_Mk::Atom_Begin()
 {
     if (!Editions.empty() && Editions.back().size() < Chapters_Limit)
@@ -275,7 +286,10 @@ void File_Mk::Display_Language_Read()
 
 void File_Mk::Attachment_Begin()
 {
-    Attachments.emplace_back();
+    if (Attachments.size() < Attachments_Limit)
+        Attachments.emplace_back();
+    else
+        Span_Skip();
 }
 
 void File_Mk::Attachment_Type_Read()

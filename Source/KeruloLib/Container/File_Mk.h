@@ -103,7 +103,7 @@ private:
     void Sampling_Rate_Read();
 
     // Chapters and attachments
-    void Edition_Begin() { Editions.emplace_back(); }
+    void Edition_Begin();
     void Atom_Begin();
     void Atom_Time_Read();
     void Display_Begin();

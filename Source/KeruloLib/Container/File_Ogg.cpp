@@ -146,7 +146,11 @@ void File_Ogg::Laced_Header_Read()
 void File_Ogg::Span_Data_Read()
 {
     if (!Streams.contains(Span_Code) && Streams.size() >= Streams_Limit)
+    {
+        if (!Search_Ended && Span_Position() > Search_Size)
+            Search_End();
         return;
+    }
     auto& Stream = Streams[Span_Code];
     if (!Stream.Parser)
     {
