@@ -142,6 +142,18 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
     };
 }();
 
+void File_Mpeg4::Span_Data_Read()
+{
+    constexpr size_t Codec_Configuration_Level = 8; // no others stand that deep
+    if (Span_Level_Read() >= Codec_Configuration_Level && Span_Is_Complete())
+    {
+        if (!Codec_Configurations_Left)
+            return;
+        Codec_Configurations_Left--;
+    }
+    Atoms.Read(*this);
+}
+
 void File_Mpeg4::Span_Header_Read()
 {
     const bool Is_Top = Span_Level == 2; // below are the levels of this atom and of its header

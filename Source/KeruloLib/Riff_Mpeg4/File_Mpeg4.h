@@ -21,7 +21,7 @@ public:
 
 protected:
     void Span_Header_Read() override;
-    void Span_Data_Read() override { Atoms.Read(*this); }
+    void Span_Data_Read() override;
     bool Saved_Position_Wanted() override;
     void Streams_Conclude() override;
 
@@ -185,7 +185,8 @@ private:
     void Video_Parser_Set(const Text_String& Code);
     bool Atoms_Follow() const;
 
-    uint32_t Sample_Entries_Left = 10000; ///< of all tracks together
+    uint32_t Sample_Entries_Left = 10000;      ///< of all tracks together
+    uint32_t Codec_Configurations_Left = 5000; ///< the same, of the atoms within them
 
     // ---- Codec configurations within them (File_Mpeg4_Codec_Configurations.cpp)
 

@@ -12,6 +12,7 @@ constexpr auto Audio = Stream_Kind::Audio;
 constexpr auto Any = Stream_Kind::None;
 
 constexpr uint8_t Object_Type_Mpeg4_Audio = 0x40;
+constexpr size_t Descriptors_Limit = 64; ///< a stream has four
 constexpr uint8_t Laced_Packets = 2; ///< some writers pack the headers of Vorbis as Matroska does: a count comes first
 
 /// What an objectTypeIndication stands for.
@@ -106,6 +107,11 @@ void File_Mpeg4_Descriptors::Span_Header_Read()
 void File_Mpeg4_Descriptors::Span_Data_Read()
 {
     Parse_Accept();
+    if (Descriptors_Read++ == Descriptors_Limit)
+    {
+        Parse_Finish();
+        return;
+    }
     if (Kind_Target != Stream_Kind::None && !Stream_Count_Query(Kind_Target))
         Stream_Create(Kind_Target);
     else if (Kind_Target == Stream_Kind::None)

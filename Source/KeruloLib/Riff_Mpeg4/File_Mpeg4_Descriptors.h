@@ -64,4 +64,5 @@ private:
     void Audio_Config_Parser_Make();
 
     uint8_t Object_Type = 0; ///< of the last decoder configuration
+    size_t Descriptors_Read = 0;
 };

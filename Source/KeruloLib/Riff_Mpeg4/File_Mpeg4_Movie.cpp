@@ -80,7 +80,8 @@ void File_Mpeg4::Movie_Compression_Read()
 
 void File_Mpeg4::Compressed_Movie_Read()
 {
-    constexpr uint64_t Inflation_Limit = 1032; // what deflate can gain at most
+    constexpr uint64_t Inflation_Limit = 1032;   // what deflate can gain at most
+    constexpr uint64_t Size_Charged = 0x1000000; // at least: a file has one such header, or two
 
     const uint64_t Size = Buffer_Read_Int32BE();
     const auto Source = Buffer_Read_Span(Span_Left());
@@ -88,7 +89,7 @@ void File_Mpeg4::Compressed_Movie_Read()
         Size > Inflation_Left || Size / Inflation_Limit > Source.size())
         return;
 
-    Inflation_Left -= Size;
+    Inflation_Left -= std::min(Inflation_Left, std::max(Size, Size_Charged));
     std::vector<uint8_t> Inflated(Size);
     uLongf Inflated_Size = Size;
     if (uncompress(Inflated.data(), &Inflated_Size, Source.data(), Source.size()) == Z_OK)
