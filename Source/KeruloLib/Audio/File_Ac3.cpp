@@ -6,6 +6,9 @@
 
 namespace
 {
+/// Of frames whose checksum is wrong. Sync words that stand there by chance come to this in no stream of sound.
+constexpr uint64_t Refused_Limit = 16 * 1024 * 1024;
+
 constexpr uint8_t Ac3_Bsid_Maximum = 8;
 constexpr uint8_t Eac3_Bsid_Minimum = 11;
 constexpr uint8_t Eac3_Bsid = 16;
@@ -113,7 +116,12 @@ bool File_Ac3::Frame_At_Cursor()
 {
     const uint8_t* const Frame = Buffer_Data + Buffer_Cursor;
     const size_t Size = Frame_Size(Frame);
-    return Size >= 6 && Size <= Buffer_Length - Buffer_Cursor && Crc_Matches({Frame, Size});
+    if (Size < 6 || Size > Buffer_Length - Buffer_Cursor)
+        return false;
+    if (Crc_Matches({Frame, Size}))
+        return true;
+    Refused_Bytes += Size;
+    return false;
 }
 
 /// Units of TrueHD are never searched for: they are found behind the AC-3 that comes with them.
@@ -130,6 +138,11 @@ bool File_Ac3::Sync_Seek()
                 continue;
             if (Frame_Size(Data) > Buffer_Length - Buffer_Cursor)
                 return false;
+            if (Refused_Bytes > Refused_Limit)
+            {
+                Parse_Finish();
+                return false;
+            }
             if (!Frame_At_Cursor())
                 continue;
         }

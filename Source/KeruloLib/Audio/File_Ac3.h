@@ -29,6 +29,8 @@ private:
     void Dec3_Read();
 
     bool Frame_At_Cursor();
+    uint64_t Refused_Bytes = 0;
+
     void Syncframe_Read();
     void Ac3_Header_Read();
     void Eac3_Header_Read();

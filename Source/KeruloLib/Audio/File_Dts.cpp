@@ -1,6 +1,7 @@
 #include "KeruloLib/Audio/File_Dts.h"
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -29,6 +30,14 @@ constexpr struct
     {0xFFFFFFFFF0F7, 0xFF1F00E8F007, false, false},
 };
 constexpr size_t Beginning_Size = 6;
+
+/// By the first byte: whether a frame may begin with it.
+constexpr auto Begins_Frame = [] {
+    std::array<bool, 256> Table = {};
+    for (const auto& Row : Beginnings)
+        Table[Row.Value >> 40] = true;
+    return Table;
+}();
 constexpr size_t Core_Header_Size = 16; ///< at most; with 14-bit words it is enough for the frame size
 
 enum Block_Code : uint32_t
@@ -78,6 +87,8 @@ bool File_Dts::Sync_Seek()
 {
     for (; Buffer_Length - Buffer_Cursor >= Beginning_Size; Buffer_Cursor++)
     {
+        if (!Begins_Frame[Buffer_Data[Buffer_Cursor]])
+            continue;
         const uint64_t Bytes = Integer_BE<Beginning_Size>(Buffer_Data + Buffer_Cursor);
         for (const auto& Row : Beginnings)
             if ((Bytes & Row.Mask) == Row.Value)

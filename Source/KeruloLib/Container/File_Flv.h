@@ -64,7 +64,7 @@ private:
     Track Video;
     Track Audio;
     bool Frame_Rate_Done = true;
-    size_t Scripts_Read = 0;
+    size_t Script_Values_Read = 0;
     std::vector<uint32_t> Video_Timestamps;
     uint32_t Tag_Timestamp = 0;
     std::optional<uint32_t> First_Timestamp;

@@ -8,7 +8,7 @@
 namespace
 {
 constexpr size_t Depth_Limit = 32;
-constexpr size_t Scripts_Limit = 10000; ///< are read: cue points and texts may be many
+constexpr size_t Values_Limit = 300'000; ///< of the file: lists of key frames and cue points are long
 
 enum Value_Type : uint8_t
 {
@@ -64,15 +64,13 @@ bool Is_Among(std::span<const std::string_view> Keys, const std::string& Key)
 
 void File_Flv::Script_Tag()
 {
-    if (Scripts_Read++ >= Scripts_Limit)
-        return;
     Script_Value({}, 0); // the event's name
     Script_Value({}, 0);
 }
 
 void File_Flv::Script_Value(const std::string& Key, size_t Depth)
 {
-    if (Depth >= Depth_Limit)
+    if (Depth >= Depth_Limit || Script_Values_Read++ >= Values_Limit)
     {
         Buffer_Skip_Rest();
         return;

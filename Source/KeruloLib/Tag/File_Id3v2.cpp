@@ -2,7 +2,6 @@
 
 #include "KeruloLib/Tag/Picture_Role.h"
 #include "KeruloLib/Tag/Tag_Name.h"
-#include "TobalLib/Base64_Url.h"
 
 #include <algorithm>
 
@@ -535,7 +534,7 @@ void File_Id3v2::Picture_Frame_Read()
     Text_String Description;
     if (!Terminated_Text_Read(Encoding, Description))
         return;
-    const auto Data = Buffer_Read_Bytes(Span_Left());
+    const auto Data = Buffer_Read_Span(Span_Left());
 
     Stream_Field_Set(0, General_Cover, u"Yes");
     const auto Set = [this](General_Field Field, const Text_String& Value) {
@@ -545,7 +544,7 @@ void File_Id3v2::Picture_Frame_Read()
     Set(General_Cover_Description, Description);
     Set(General_Cover_Type, Picture_Role_Text(Role));
     Set(General_Cover_Mime, Mime);
-    Set(General_Cover_Data, Text_String().Latin1_Assign(Base64_Encode(Data).c_str()));
+    Cover_Data_Set(*this, Data);
 }
 
 void File_Id3v2::Replay_Gain_Frame_Read()

@@ -1,5 +1,8 @@
 #include "KeruloLib/Tag/Picture_Role.h"
 
+#include "KeruloLib/Framework/File__Analyze.h"
+#include "TobalLib/Base64_Url.h"
+
 #include <iterator>
 
 std::u16string_view Picture_Role_Text(uint8_t Role)
@@ -28,4 +31,12 @@ std::u16string_view Picture_Role_Text(uint8_t Role)
         u"Publisher logo",
     };
     return Role < std::size(Texts) ? Texts[Role] : std::u16string_view();
+}
+
+void Cover_Data_Set(File__Analyze& Parser, std::span<const uint8_t> Picture)
+{
+    constexpr size_t Appended_Limit = 4096; // nothing would be added to a longer value
+    if (!Picture.empty() && Parser.Stream_Field_Get(0, General_Cover_Data).size() <= Appended_Limit)
+        Parser.Stream_Field_Set(0, General_Cover_Data,
+            Text_String::Utf8_Make(Base64_Encode({reinterpret_cast<const char*>(Picture.data()), Picture.size()})));
 }

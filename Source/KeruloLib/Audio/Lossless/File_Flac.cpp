@@ -2,12 +2,11 @@
 
 #include "KeruloLib/Tag/File_VorbisCom.h"
 #include "KeruloLib/Tag/Picture_Role.h"
-#include "TobalLib/Base64_Url.h"
 
 namespace
 {
 constexpr size_t Ogg_Mapping_Size = 9;
-constexpr size_t Blocks_Limit = 10000;
+constexpr size_t Blocks_Limit = 1000;
 constexpr std::string_view Signature = "fLaC";
 }
 
@@ -110,12 +109,12 @@ void File_Flac::Picture_Read()
     const auto Mime = Buffer_Read_Text_Local(Buffer_Read_Int32BE());
     const auto Description = Buffer_Read_Text_Utf8(Buffer_Read_Int32BE());
     Buffer_Skip_Bytes(16);
-    const auto Picture = Buffer_Read_Bytes(Buffer_Read_Int32BE());
+    const auto Picture = Buffer_Read_Span(Buffer_Read_Int32BE());
     if (!Span_Is_Healthy())
         return;
     Stream_Field_Set(0, General_Cover, u"Yes");
     Stream_Field_Set(0, General_Cover_Description, Description);
     Stream_Field_Set(0, General_Cover_Type, Picture_Role_Text(Role));
     Stream_Field_Set(0, General_Cover_Mime, Mime);
-    Stream_Field_Set(0, General_Cover_Data, Text_String::Utf8_Make(Base64_Encode(Picture)));
+    Cover_Data_Set(*this, Picture);
 }
