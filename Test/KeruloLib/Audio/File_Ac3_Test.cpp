@@ -143,3 +143,18 @@ TEST(File_Ac3, Boxes)
             EXPECT_NE(Found.find("Audio 0 " + Line + "\n"), std::string::npos) << Line << "\nin\n" << Found;
     }
 }
+
+/// Within a container nothing bounds the search. Each of these sync words seems to begin a frame of 1776 bytes.
+TEST(File_Ac3, Sync_Words_And_Nothing_Else)
+{
+    std::string Packet;
+    while (Packet.size() < 600'000)
+        Packet += "\x0B\x77";
+    File_Ac3 Parser;
+    Parser.Is_Subparser = true;
+    Parser.Input_Open();
+    for (int Count = 0; Count < 100; Count++)
+        Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Packet.data()), Packet.size());
+    EXPECT_TRUE(Parser.Is_Finished());
+    EXPECT_FALSE(Parser.Is_Accepted());
+}
