@@ -318,6 +318,12 @@ void File_Id3v2::Position_Split(General_Field Position, General_Field Total)
 
 Text_String File_Id3v2::Encoded_Text_Read(uint8_t Encoding, size_t Size)
 {
+    if (Size > Text_Bytes_Left)
+    {
+        Buffer_Skip_Bytes(Size);
+        return {};
+    }
+    Text_Bytes_Left -= Size;
     switch (Encoding)
     {
     case Local:

@@ -56,6 +56,7 @@ private:
         Text_String Description;
         Text_String Value;
     };
+    size_t Text_Bytes_Left = 8 * 1024 * 1024; ///< that are read: songs have no longer words
     Text_String Encoded_Text_Read(uint8_t Encoding, size_t Size);
     bool Terminated_Text_Read(uint8_t Encoding, Text_String& Text);
     Text_String Text_Value_Read();
