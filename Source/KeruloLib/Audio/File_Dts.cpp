@@ -30,6 +30,7 @@ constexpr struct
     {0xFFFFFFFFF0F7, 0xFF1F00E8F007, false, false},
 };
 constexpr size_t Beginning_Size = 6;
+constexpr uint64_t Unaccepted_Limit = 8 * 1024 * 1024; ///< the frames that tell what a stream is are no larger
 
 /// By the first byte: whether a frame may begin with it.
 constexpr auto Begins_Frame = [] {
@@ -85,6 +86,12 @@ bool File_Dts::File_Header_Probe()
 
 bool File_Dts::Sync_Seek()
 {
+    if (!Is_Subparser && !Is_Accepted() && Sync_First_Offset != Unknown &&
+        Buffer_Origin + Buffer_Cursor - Sync_First_Offset > Unaccepted_Limit)
+    {
+        Parse_Reject();
+        return false;
+    }
     for (; Buffer_Length - Buffer_Cursor >= Beginning_Size; Buffer_Cursor++)
     {
         if (!Begins_Frame[Buffer_Data[Buffer_Cursor]])
