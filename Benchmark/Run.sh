@@ -62,10 +62,8 @@ for ((Copy = 1; Copy < 50; Copy++)); do
         cp "$File" "$Folder/Mixed/$Copy.${File##*.}"
     done
 done
-for ((Round = 0; Round < Rounds; Round++)); do
-    Time "mixed vorlisk" "$Root/Build/release/Benchmark/Analyse" "$Folder/Mixed"
-    Time "mixed ffprobe" find "$Folder/Mixed" -type f -exec ffprobe -v error -show_streams {} \;
-done
+Time "mixed vorlisk" "$Root/Build/release/Benchmark/Analyse" "$Folder/Mixed"
+Time "mixed ffprobe" find "$Folder/Mixed" -type f -exec ffprobe -v error -show_streams {} \;
 echo "1,000 mixed files: $(Median "mixed vorlisk" wall) s, ffprobe $(Median "mixed ffprobe" wall) s"
 
 "$Root/Build/release/Benchmark/Window_Benchmark" 2>/dev/null

@@ -42,6 +42,9 @@ public:
     /// that was dropped.
     void Sample_Begin(uint64_t Number);
 
+    /// Whether a block may stand at that place of a frame.
+    static bool Block_Fits(const uint8_t* Block, uint64_t Number);
+
     /// Of a container's first Video stream, once its bit rate is known.
     static void Bit_Rate_Tidy(File__Analyze& Container);
 

@@ -465,6 +465,13 @@ void File_DvDif::Frames_Drop(uint64_t Count)
     Frame = Kept;
 }
 
+bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)
+{
+    const uint64_t Sequence = Number / Sequence_Blocks;
+    const uint64_t Told = Block[1] >> 4;
+    return Id_Fits(Id_Of(Block), Number % Sequence_Blocks) && (Told == Sequence % 10 || Told == Sequence % 12);
+}
+
 void File_DvDif::Sample_Begin(uint64_t Number)
 {
     if (Is_Finished())

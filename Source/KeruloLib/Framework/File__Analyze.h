@@ -77,6 +77,8 @@ public:
 
     void Span_Code_Set(uint64_t Code);
     void Span_Length_Set(uint64_t Length); ///< header included; 0 is an error
+    /// While the header of a child is read: the parent ends that many bytes behind the child's beginning.
+    void Span_Parent_End(uint64_t Length) { Span_Stack[Span_Level - 2].End = Buffer_Origin + Buffer_Cursor + Length; }
     size_t Span_Level_Read() const { return Span_Level; }
     uint64_t Span_Code_At(size_t Level) const { return Span_Stack[Level].Code; }
     uint64_t Span_End_At(size_t Level) const { return Span_Stack[Level].End; }

@@ -133,8 +133,7 @@ void File_Mxf::Span_Header_Read()
 {
     if (Span_Level > 2)
     {
-        Span_Code_Set(Essence_Piece);
-        Span_Length_Set(Span_Left());
+        Piece_Header_Read();
         return;
     }
 
@@ -164,14 +163,10 @@ void File_Mxf::Span_Header_Read()
         Span_Length_Set(Header.Size || !Is_Rest ? Offset : Left);
         return;
     }
-    if (Header.Code == Element_Essence && !Frame_Size_Check(Bytes, Header))
-    {
-        Span_Wait_More();
-        return;
-    }
     Element = Header;
     Essence_Is_Endless = Element.Code == Element_Essence && Element.Value_Size == Unknown;
     Span_Offset = Element.Size;
+    Essence_Data_Begin = Span_Position();
     Span_Code_Set(Element.Code);
     const auto Size = Essence_Is_Endless ? 0 : Element.Value_Size;
     Span_Length_Set(Size > Unknown - Element.Size ? Unknown : Element.Size + Size);
@@ -206,25 +201,24 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     return Essence_Size_Is_Possible(Number, Header.Value_Size) ? Header : Element_Header();
 }
 
-/// A frame that lost some bytes ends where the next element begins, and doesn't take that along. False: more of it must
-/// be known first.
-bool File_Mxf::Frame_Size_Check(std::string_view Bytes, Element_Header& Header) const
+/// The next bytes of an element. A frame that lost some ends where the next element begins, and doesn't take that along.
+void File_Mxf::Piece_Header_Read()
 {
-    const auto Track = Essences.find(static_cast<uint32_t>(Header.Key_End));
-    if (Track == Essences.end() || !Track->second.Dv || Track->second.Is_Clip || !Essence_Is_Wanted(Track->second))
-        return true;
-    const uint64_t End = Header.Size + Header.Value_Size;
-    if (Bytes.size() < End + Key_Begin.size())
-        return Span_Is_Complete();
-    if (Bytes.substr(End).starts_with(Key_Begin))
-        return true;
-    for (size_t Next = Header.Size; (Next = Bytes.find(Key_Begin, Next)) < End; Next++)
-        if (Header_At(Next).Size)
-        {
-            Header.Value_Size = Next - Header.Size;
-            break;
-        }
-    return true;
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
+    const auto& Track = *Essence_Current;
+    const uint64_t Blocks = (Span_Position() - Essence_Data_Begin + Bytes.size()) / File_DvDif::Block_Size;
+    const uint64_t Last = Essence_Data_Begin + (Blocks - 1) * File_DvDif::Block_Size;
+    size_t Length = Bytes.size();
+    if (Track.Dv && !Track.Is_Clip && Blocks && Last >= Span_Position() &&
+        !File_DvDif::Block_Fits(Buffer_Data + (Last - Buffer_Origin), Blocks - 1))
+        for (size_t Next = 1; (Next = Bytes.find(Key_Begin, Next)) < Length && Length - Next >= Header_Minimum; Next++)
+            if (Header_At(Next).Size)
+            {
+                Length = Next;
+                Span_Parent_End(Next);
+            }
+    Span_Code_Set(Essence_Piece);
+    Span_Length_Set(Length);
 }
 
 void File_Mxf::Partition_Read()

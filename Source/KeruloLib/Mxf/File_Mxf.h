@@ -53,7 +53,7 @@ private:
         uint64_t Key_End; ///< the last eight bytes of the key
     };
     Element_Header Header_At(size_t Offset) const;
-    bool Frame_Size_Check(std::string_view Bytes, Element_Header& Header) const;
+    void Piece_Header_Read();
     void Partition_Read();
     void Primer_Read();
 
@@ -74,6 +74,7 @@ private:
     std::map<uint32_t, Essence> Essences;
     Essence* Essence_Current = nullptr;
     bool Essence_Is_Endless = false; ///< the current one lasts until the next element
+    uint64_t Essence_Data_Begin = 0;
 
     // ---- Header metadata (File_Mxf_Metadata.cpp)
 

@@ -133,8 +133,7 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
         Duration_Set(Kind, Pos, **Track);
     }
-    for (const auto* const Locator :
-        Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
+    for (const auto* const Locator : Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
     {
         const auto& Address = Locator->Address;
         const bool Leads_Out = Address.find(u"..") != Text_None;

@@ -10,7 +10,7 @@ constexpr uint16_t Tag_Pcm = 1;
 constexpr uint64_t Wave_Data_Minimum = 100;
 constexpr uint64_t Wave_Data_Described = 65536; ///< this much of the audio tells its parser enough
 constexpr uint64_t Samples_Per_Byte_Most = 128;
-constexpr size_t Bext_Fixed_Size = 602;         ///< EBU Tech 3285
+constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285
 }
 
 // ---- The format of an audio stream
