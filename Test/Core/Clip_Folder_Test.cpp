@@ -49,6 +49,15 @@ protected:
         Disc_File_Make("CLIPINF/" + Name, "HDMV",
             {{2, "\0\1"s + std::string(6, '\0') + "\1\0"s + Number(Pid, 2) + "\5"s + Attributes + "\0\0"s}});
     }
+    /// An item of a play list, its times in ticks of 45 kHz.
+    static std::string Item_Make(const std::string& Clip, uint64_t Begin, uint64_t End, const std::string& Streams,
+        const std::string& Angles = {})
+    {
+        const auto Data = Clip + "M2TS" + Number(Angles.empty() ? 0 : 0x10, 2) + std::string(1, '\0') +
+                          Number(Begin, 4) + Number(End, 4) + std::string(12, '\0') + Angles +
+                          Number(Streams.size(), 2) + Streams;
+        return Number(Data.size(), 2) + Data;
+    }
     static std::string Number(uint64_t Value, size_t Size)
     {
         std::string Bytes;
@@ -128,15 +137,12 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
                              Stream(0x1A01, "\xA2\x31"
                                             "deu"s) +
                              "\1\0\0\0"s;
-        const auto Item = "00001M2TS"s + Number(Has_Angles ? 0x10 : 0, 2) + "\0"s + Number(45000, 4) +
-                          Number(45000 + Ticks, 4) + std::string(12, '\0') +
-                          (Has_Angles ? "\2\0"
-                                        "00002M2TS\0"s
-                                      : ""s) +
-                          Number(Streams.size(), 2) + Streams;
+        const auto Angles = "\2\0"
+                            "00002M2TS\0"s;
+        const auto Item = Item_Make("00001", 45000, 45000 + Ticks, Streams, Has_Angles ? Angles : "");
         const auto Mark = [](uint32_t Time) { return "\0\1\0\0"s + Number(Time, 4) + std::string(6, '\0'); };
         Disc_File_Make("PLAYLIST/" + Name, "MPLS",
-            {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Number(Item.size(), 2) + Item},
+            {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Item},
                 {2, Number(2, 2) + Mark(45000) + Mark(45000 + 45000 * 90)}});
     };
     Playlist_Make("00000.mpls", 45000, false);
@@ -166,11 +172,8 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Describes_Each_Item_Of_A_Title_By_Its_Own_
     Clip_Make("00001.clpi", 0x1011, "\x1B\x61\x20"s);
     Clip_Make("00002.clpi", 0x1011, "\x1B\x61\x30"s);
     const auto Item = [](const std::string& Clip, uint32_t Seconds) {
-        const auto Streams =
-            "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s;
-        const auto Data = Clip + "M2TS" + std::string(3, '\0') + Number(45000, 4) + Number(45000 + 45000 * Seconds, 4) +
-                          std::string(12, '\0') + Number(Streams.size(), 2) + Streams;
-        return Number(Data.size(), 2) + Data;
+        return Item_Make(Clip, 45000, 45000 + 45000 * Seconds,
+            "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s);
     };
     Disc_File_Make("PLAYLIST/00000.mpls", "MPLS",
         {{1, Number(0, 2) + Number(2, 2) + Number(0, 2) + Item("00001", 2) + Item("00002", 3)}});
@@ -193,13 +196,12 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Knows_Both_Views_Of_A_Stereoscopic_Video)
     Clip_Make("00002.clpi", 0x1012, "\x20\x61\x30"s);
     const auto Streams =
         "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s;
-    const auto Item = "00001M2TS"s + std::string(3, '\0') + Number(0, 4) + Number(45000, 4) + std::string(12, '\0') +
-                      Number(Streams.size(), 2) + Streams;
+    const auto Item = Item_Make("00001", 0, 45000, Streams);
     // The second view is in an extension: a path of its own, with one item.
     const auto Path = "\0\x08\0\0\0\1"s + Number(5, 2) + "00002";
     const auto Paths = Number(1, 2) + Number(Path.size(), 4) + Path;
     Disc_File_Make("PLAYLIST/00000.mpls", "MPLS",
-        {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Number(Item.size(), 2) + Item},
+        {{1, Number(0, 2) + Number(1, 2) + Number(0, 2) + Item},
             {3, std::string(7, '\0') + "\1"s + Number(0x00020002, 4) + Number(24, 4) + Number(Paths.size() + 4, 4) +
                     Number(Paths.size(), 4) + Paths}});
 
