@@ -121,7 +121,7 @@ void File_MpcSv8::Stream_Header_Read()
     Bits_Skip_Size7(); // silence at the beginning
     const auto Sampling_Rate = Sampling_Rate_Of(Buffer_Read_Int8() >> 5);
     Buffer_Skip_Bytes(1);
-    if (!Span_Is_Healthy())
+    if (!Span_Is_Healthy() || !Header_Is_Wanted())
         return;
     if (Samples)
         Samples_Set(Samples, Sampling_Rate);

@@ -30,7 +30,7 @@ bool File__Audio_Frames::Sync_Seek()
 
 bool File__Audio_Frames::Frame_Seek()
 {
-    for (;; Buffer_Cursor++)
+    for (;;)
     {
         bool Is_End = false;
         if (!Tag_Sync_Check(Is_End))
@@ -41,6 +41,10 @@ bool File__Audio_Frames::Frame_Seek()
             return false;
         if (const auto Result = Frames_Check(); Result != Check::Refused)
             return Result == Check::Found;
+        do
+            Buffer_Cursor++;
+        while (Buffer_Length - Buffer_Cursor >= Begin_Size && !Tag_May_Begin() &&
+               !Frame_Begins(Buffer_Data + Buffer_Cursor));
     }
 }
 

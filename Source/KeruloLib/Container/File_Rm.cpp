@@ -108,8 +108,7 @@ void File_Rm::Cont_Read()
 
 void File_Rm::Mdpr_Read()
 {
-    constexpr size_t Limit = 1000; // more than can be described
-    if (Buffer_Read_Int16BE() || ++Streams_Told > Limit)
+    if (Buffer_Read_Int16BE() || !Header_Is_Wanted())
         return;
     const auto Number = Buffer_Read_Int16BE();
     Buffer_Skip_Bytes(4);

@@ -36,5 +36,4 @@ private:
     void Metadata_Property(const Text_String& Path, size_t Depth);
 
     const Content Kind_Of_Input;
-    size_t Streams_Told = 0; ///< the headers of streams met
 };

@@ -34,6 +34,7 @@ const Element_Table<File_Wm> File_Wm::Objects = {
 File_Wm::File_Wm()
 {
     Whole_Element_Wanted = false;
+    Element_Size_Usual = 256;
     Error_Factor = 64;                // damaged packets don't undo what the others tell
     Pending_Limit = 16 * 1024 * 1024; // objects with pictures
 }
@@ -89,7 +90,7 @@ void File_Wm::File_Properties_Read()
     Buffer_Skip_Bytes(4);
     const auto Size = Buffer_Read_Int32LE();
     const auto Bit_Rate = Buffer_Read_Int32LE();
-    if (!Span_Is_Healthy())
+    if (!Span_Is_Healthy() || !Header_Is_Wanted())
         return;
 
     if (Bit_Rate && Bit_Rate != UINT32_MAX)

@@ -92,8 +92,6 @@ private:
     void Payload_Feed(Stream& Owner, size_t Size, uint32_t Offset, uint32_t Object_Size);
     uint32_t Length_Read(uint8_t Type);
 
-    static constexpr size_t Streams_Told_Limit = 1000; ///< numbers have seven bits
-    size_t Streams_Told = 0;                           ///< the headers of streams met
     std::map<uint16_t, Stream> Streams;
     std::vector<Text_String> Languages;
     std::vector<std::pair<uint16_t, Text_String>> Codecs; ///< what they are for, and their names

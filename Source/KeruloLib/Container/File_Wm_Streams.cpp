@@ -27,7 +27,7 @@ void File_Wm::Stream_Properties_Read()
     Buffer_Skip_Bytes(4);
     const auto Flags = Buffer_Read_Int16LE();
     Buffer_Skip_Bytes(4);
-    if (!Span_Is_Healthy() || ++Streams_Told > Streams_Told_Limit)
+    if (!Span_Is_Healthy() || !Header_Is_Wanted())
         return;
 
     auto& Described = Stream_Numbered(Flags);

@@ -8,7 +8,7 @@
 namespace
 {
 constexpr size_t Pending_Minimum = 32768;
-constexpr uint64_t Elements_Always = 1'000'000; ///< are read, however small they are
+constexpr uint64_t Elements_Always = 250'000; ///< are read, however small they are
 
 uint64_t Error_Budget_Of(size_t Buffer_Size)
 {

@@ -301,6 +301,8 @@ protected:
 
     /// Asked before reading a tag, a chapter or another field that the file names itself: it gets a thousand of them.
     bool Tag_Is_Wanted() { return Tags_Read < 1000 && ++Tags_Read; }
+    /// Asked before reading what describes a stream or the file, where the file may repeat it: it gets as many.
+    bool Header_Is_Wanted() { return Headers_Read < 1000 && ++Headers_Read; }
 
     // ---- Help for parsers that synchronise or jump
 
@@ -539,6 +541,7 @@ private:
     void Field_Hold(Field_Pending Field);
     std::vector<Field_Pending> Fields_Pending;
     size_t Tags_Read = 0;
+    size_t Headers_Read = 0;
     std::array<std::array<General_List, General_List_Count>, Stream_Kind_Count> General_Lists;
 
     std::array<uint64_t, Chain_Limit> Chain_Codes = {};

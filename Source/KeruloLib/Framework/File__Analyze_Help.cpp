@@ -21,11 +21,22 @@ void File__Analyze::Span_Header_Read()
 
 size_t File__Analyze::Start_Code_Find(size_t From) const
 {
-    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
-    // The 1 is much rarer than the zeros.
-    for (size_t Pos = Bytes.find('\1', From + 2); Pos != Bytes.npos; Pos = Bytes.find('\1', Pos + 1))
-        if (!Bytes[Pos - 1] && !Bytes[Pos - 2])
-            return Pos - 2;
+    const auto Begins_At = [this](size_t Pos) {
+        return (Buffer_Data[Pos] | Buffer_Data[Pos + 1] | (Buffer_Data[Pos + 2] ^ 1)) == 0;
+    };
+    // Whole blocks without a branch: the compiler compares many bytes at once.
+    constexpr size_t Block_Size = 128;
+    for (; From + Block_Size + 2 <= Buffer_Length; From += Block_Size)
+    {
+        uint8_t Found = 0;
+        for (size_t Pos = From; Pos < From + Block_Size; Pos++)
+            Found |= Begins_At(Pos);
+        if (Found)
+            break;
+    }
+    for (; From + 2 < Buffer_Length; From++)
+        if (Begins_At(From))
+            return From;
     return Text_None;
 }
 

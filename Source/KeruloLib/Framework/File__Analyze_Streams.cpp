@@ -2,6 +2,7 @@
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -21,7 +22,7 @@ constexpr Field_Ref Shared_Field(Stream_Kind Kind, General_Field Field)
 
 bool Lines_Hold(const Text_String& Text)
 {
-    return Text.find_first_of(u"\r\n") != Text_None;
+    return std::ranges::any_of(Text, [](char16_t Char) { return Char == '\r' || Char == '\n'; });
 }
 
 Text_String Lines_Join(Text_String Text)

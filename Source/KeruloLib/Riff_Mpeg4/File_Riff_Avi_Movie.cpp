@@ -43,13 +43,9 @@ File_DvDif* Dv_Parser(const Riff_Stream_Record& Stream)
     return dynamic_cast<File_DvDif*>(Stream.Parser.get());
 }
 
-/// Where damage hides the header of an index, its entries look like chunks that are as large as their flags. They are
-/// no dropped frames.
-bool Is_Index_Entry(const Riff_Stream_Record& Stream, uint64_t Size)
-{
-    constexpr uint64_t Flag_Keyframe = 0x10;
-    return Size == Flag_Keyframe && Dv_Parser(Stream);
-}
+/// Where damage hides the header of an index, its entries look like chunks that are as large as this flag. They are no
+/// dropped frames.
+constexpr uint64_t Index_Flag_Keyframe = 0x10;
 }
 
 void File_Riff::Avix_Form_Read()
@@ -78,13 +74,14 @@ void File_Riff::Movi_Chunk_Read()
     }
 
     auto* const Stream = Stream_Find(Span_Code);
-    if (!Stream || Is_Index_Entry(*Stream, Payload_Size) ||
+    auto* const Dv = Stream ? Dv_Parser(*Stream) : nullptr;
+    if (!Stream || (Dv && Payload_Size == Index_Flag_Keyframe) ||
         (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
     constexpr uint64_t Code_Audio = 0x7762; // "wb"
-    if (Dv_Parser(*Stream) && (Span_Code & 0xFFFF) == Code_Audio)
+    if (Dv && (Span_Code & 0xFFFF) == Code_Audio)
         return; // of another stream, with a damaged number
-    if (Span_Level <= 2 && Dv_Parser(*Stream) && Payload_Size % File_DvDif::Block_Size)
+    if (Span_Level <= 2 && Dv && Payload_Size % File_DvDif::Block_Size)
         return; // behind the list of the movie data chance may make a chunk of an index
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
     const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
@@ -92,7 +89,7 @@ void File_Riff::Movi_Chunk_Read()
     Stream->Packet_Count++;
     Stream->Packet_Size += Size;
     const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, File_DvDif::Block_Size);
-    if (auto* const Dv = Dv_Parser(*Stream); Dv && !Is_Cut_Off)
+    if (Dv && !Is_Cut_Off)
         Dv->Sample_Begin(Stream->Packet_Count - 1);
     if (!Size)
         return; // a dropped frame
@@ -190,7 +187,7 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
         const bool Is_Next = Offset <= 1;
         Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Is_Next && Is_Within_List() && !Is_Dv);
         Is_Believable &=
-            !Is_Dv || (Is_Next ? !Is_Index_Entry(*Stream, Chunk.Size) : Chunk.Size % File_DvDif::Block_Size == 0);
+            !Is_Dv || (Is_Next ? Chunk.Size != Index_Flag_Keyframe : Chunk.Size % File_DvDif::Block_Size == 0);
     }
     else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
     {

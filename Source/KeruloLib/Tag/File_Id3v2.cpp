@@ -9,7 +9,7 @@ namespace
 {
 constexpr uint64_t Frame_Maximum = 8 * 1024 * 1024;
 constexpr size_t Padding_Maximum = 10; // fewer bytes hold no frame
-constexpr size_t Frames_Limit = 20000; // a book has a thousand chapters, and as many texts
+constexpr size_t Frames_Limit = 5000;  // a book has a thousand chapters, and as many texts
 
 enum Text_Encoding : uint8_t
 {

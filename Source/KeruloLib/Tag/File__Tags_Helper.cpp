@@ -72,7 +72,7 @@ bool File__Tags_Helper::Tag_Look(size_t Ahead, Tag& Found)
     const auto Bytes = Chars(Buffer_Data + Buffer_Cursor + Ahead, std::min<size_t>(Left - Ahead, 10));
     if (Bytes.size() < 3)
         return Buffer_Is_Last();
-    if (constexpr std::string_view Firsts = "ITAL"; Firsts.find(Bytes.front()) == std::string_view::npos)
+    if (!Tag_May_Begin_With(Bytes.front()))
         return true;
     if (Bytes.starts_with("ID3"))
     {

@@ -33,6 +33,12 @@ protected:
     /// read at once, and Buffer_Cursor moves behind it. Found: a tag begins there, so the place is as good as a
     /// frame's begin.
     bool Tag_Sync_Check(bool& Found, size_t Ahead = 0);
+    /// At the first byte after the audio data, or at one that tags begin with. Enough for most bytes of a search, once
+    /// Tag_Sync_Check has looked at the first one.
+    bool Tag_May_Begin() const
+    {
+        return Tag_May_Begin_With(Buffer_Data[Buffer_Cursor]) || Buffer_Origin + Buffer_Cursor >= Audio_Data_End();
+    }
     /// Reads the tags that begin at Buffer_Cursor, and moves behind them. False: wait for more bytes.
     bool Tag_Parser_Feed();
     /// A File_Header_Probe for formats that begin with a signature, which may stand behind tags.
@@ -76,6 +82,10 @@ private:
     };
 
     bool Buffer_Is_Last() const { return Payload_Whole || Buffer_Origin + Buffer_Length >= Input_Size; }
+    static constexpr bool Tag_May_Begin_With(uint8_t Byte)
+    {
+        return Byte == 'I' || Byte == 'T' || Byte == 'A' || Byte == 'L';
+    }
     bool Tag_Look(size_t Ahead, Tag& Found);
     void Tag_Open(Tag Kind);
     void Tag_Close();

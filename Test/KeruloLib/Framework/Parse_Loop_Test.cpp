@@ -525,7 +525,7 @@ TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
         Parser.Input_Open(48 * Bytes.size());
         for (int Feeds = 0; Feeds < 48; Feeds++)
             Feed_Once(Parser, Bytes);
-        EXPECT_EQ(Parser.Elements, Size == 8 ? 4'000'000 : 2'000'000);
+        EXPECT_EQ(Parser.Elements, Size == 8 ? 3'250'000 : 2'000'000);
         EXPECT_EQ(Parser.Is_Finished(), Size == 8);
     }
 }

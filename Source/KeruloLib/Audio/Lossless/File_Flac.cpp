@@ -6,7 +6,6 @@
 namespace
 {
 constexpr size_t Ogg_Mapping_Size = 9;
-constexpr size_t Blocks_Limit = 1000;
 constexpr std::string_view Signature = "fLaC";
 }
 
@@ -51,7 +50,7 @@ void File_Flac::Span_Header_Read()
 void File_Flac::Span_Data_Read()
 {
     Blocks.Read(*this);
-    if (Span_Is_Waiting() || (!Last_Block_Seen && ++Blocks_Read < Blocks_Limit))
+    if (Span_Is_Waiting() || (!Last_Block_Seen && Header_Is_Wanted()))
         return;
     if (!Is_Subparser && Input_Size != Unknown)
         Stream_Field_Set(Audio_StreamSize, Input_Size - Span_End_At(Span_Level_Read()));

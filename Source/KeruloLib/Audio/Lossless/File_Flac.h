@@ -25,5 +25,4 @@ private:
     void Picture_Read();
 
     bool Last_Block_Seen = false;
-    size_t Blocks_Read = 0;
 };
