@@ -9,7 +9,11 @@ constexpr size_t In_Order_Needed = 16;       ///< blocks that tell DV from anyth
 constexpr size_t In_Order_Needed_Inside = 3; ///< when a container says that it is DV
 }
 
-File_DvDif::File_DvDif() = default;
+File_DvDif::File_DvDif()
+{
+    Fed_Block_Size = Block_Size;
+}
+
 File_DvDif::~File_DvDif() = default;
 
 /// What a block tells of the whole stream.

@@ -342,6 +342,7 @@ protected:
     bool Checkpoint_Done = false;
     uint64_t Sync_First_Bytes = 0;      ///< consumed before synchronisation was first found
     uint64_t Sync_Budget = 1024 * 1024; ///< bytes a parser may consume without ever synchronising
+    size_t Fed_Block_Size = 0;          ///< of a stream in blocks of one size that are read as they come
     uint64_t Error_Factor = 1;
     /// An input whose elements are smaller on average is all overhead, and read no further. Containers with headers of
     /// some size may ask for more.

@@ -28,12 +28,23 @@ void File__Analyze::Subparser_Feed_Buffer(File__Analyze* Child, const uint8_t* D
 {
     if (!Child)
         return;
-    // The bytes it kept and the new ones form one range of the input.
-    const uint64_t Position = Span_Position();
-    const uint64_t Kept = std::min<uint64_t>(Child->Buffer_Length, Position);
-    Child->Jump_Target = Unknown;
-    Child->Buffer_Origin = Position - Kept;
-    Child->Input_Feed(Data, Size);
+    const auto Feed = [Child](uint64_t Position, const uint8_t* Begin, size_t Count) {
+        // The bytes it kept and the new ones form one range of the input.
+        const uint64_t Kept = std::min<uint64_t>(Child->Buffer_Length, Position);
+        Child->Jump_Target = Unknown;
+        Child->Buffer_Origin = Position - Kept;
+        Child->Input_Feed(Begin, Count);
+    };
+    // A block that it has the beginning of is completed with a few others, so that the rest needs no copy.
+    const size_t Block = Child->Fed_Block_Size;
+    const size_t Few = Block && Child->Buffer_Length ? 4 * Block - Child->Buffer_Length % Block : 0;
+    if (Few && Few < Size)
+    {
+        Feed(Span_Position(), Data, Few);
+        Feed(Span_Position() + Few, Data + Few, Size - Few);
+    }
+    else
+        Feed(Span_Position(), Data, Size);
 }
 
 void File__Analyze::Subparser_Feed_Bytes(File__Analyze* Child, size_t Count)

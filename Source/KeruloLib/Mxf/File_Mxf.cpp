@@ -201,7 +201,8 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     return Essence_Size_Is_Possible(Number, Header.Value_Size) ? Header : Element_Header();
 }
 
-/// The next bytes of an element. A frame that lost some ends where the next element begins, and doesn't take that along.
+/// The next bytes of an element. A frame that lost some ends where the next element begins, and doesn't take that
+/// along.
 void File_Mxf::Piece_Header_Read()
 {
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
