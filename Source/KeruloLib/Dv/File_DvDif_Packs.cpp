@@ -267,6 +267,12 @@ void File_DvDif::Streams_Conclude()
             Subparser_Streams_Merge(Caption_Parsers[Field].get());
             Stream_Field_Set(Stream_Count_Query(Stream_Kind::Text) - 1, Text_ID, Field);
         }
+    if (!Is_Subparser && Is_Hd())
+    {
+        // Without a container nothing is left out.
+        Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Maximum), Field_Write::Replace);
+        Bit_Rate_Tidy(*this);
+    }
 
     if (Analysis_Is_On())
     {

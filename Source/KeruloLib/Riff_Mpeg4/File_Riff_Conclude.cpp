@@ -1,3 +1,4 @@
+#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
@@ -256,6 +257,7 @@ void File_Riff::Commercial_Name_Conclude()
     if (Stream_Count_Query(Stream_Kind::Video) != 1)
         return;
     Streams_Complete_Pass();
+    File_DvDif::Bit_Rate_Tidy(*this);
 
     Text_String Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny);
     if (Name.empty() && Stream_Field_Get(0, Video_Format) == u"DV")
