@@ -78,6 +78,7 @@ void File_Mpeg_Psi::Tot_Read()
 
 void File_Mpeg_Psi::Sit_Read()
 {
+    Context.Table_Id_Extension = Shared_State->Transport_Stream_Id; // the table itself doesn't tell it
     Descriptors_Read();
     while (Span_Left())
     {

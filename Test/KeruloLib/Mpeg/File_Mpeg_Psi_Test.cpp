@@ -204,6 +204,18 @@ TEST(File_Mpeg_Psi, Dvb_Names_Services_Events_And_Times)
     EXPECT_EQ(Text(State.Mux_Current().Infos), "Frequency=11757250000\nOrbitalPosition=19.2E\n");
 }
 
+TEST(File_Mpeg_Psi, A_Partial_Transport_Stream_Names_Its_Services)
+{
+    Ts_Shared_State State;
+    Read(State, 0, Section(0x00, 1, Program_Entry(5, 0x100)));
+    const auto Rates = Descriptor(99, Bytes_BE(0xC01000, 3) + Bytes_BE(0xC00000C000, 5));
+    const auto Service = Descriptor(72, "\x01" + Sized("ABC") + Sized("News"));
+    Read(State, 0x1F, Section(0x7F, 0xFFFF, Loop(Rates) + Bytes_BE(5, 2) + Loop(Service)));
+    EXPECT_EQ(Text(State.Mux_Current().Infos), "OverallBitRate_Maximum=1638400\n");
+    EXPECT_EQ(
+        Text(State.Program_Get(5).Infos), "ServiceName=News\nServiceProvider=ABC\nServiceType=digital television\n");
+}
+
 TEST(File_Mpeg_Psi, Atsc_Names_Channels_Events_And_Times)
 {
     Ts_Shared_State State;
