@@ -35,7 +35,10 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
     {
         const Text_String Name = Directory + Path_Separator + Entry;
         const auto Kind = Platform::Path_Kind_Read(Name);
-        if (Kind == Platform::Path_Kind::File && (Options & Disk_Directory::List_Hidden || !Entry.starts_with(u'.')))
+        // What can't be reached (a link to a drive that is away, a folder without access) is listed too: whoever opens
+        // it then tells so.
+        const bool Is_File = Kind == Platform::Path_Kind::File || Kind == Platform::Path_Kind::Missing;
+        if (Is_File && (Options & Disk_Directory::List_Hidden || !Entry.starts_with(u'.')))
             Files.push_back(Name);
         if (Kind != Platform::Path_Kind::Directory || !(Options & Disk_Directory::List_Descend))
             continue;

@@ -98,14 +98,15 @@ TEST_F(Disk, Listing_Descends_Once_And_Leaves_Out_What_Is_No_File)
         File_Make(Name);
     fs::create_directory_symlink("..", Root / "top/.sub/up");
     fs::create_directory_symlink("../..", Root / "top/.sub/further_up");
+    fs::create_symlink("/missing/drive/tape.dv", Root / "top/lost");
     ASSERT_EQ(mkfifo((Root / "top/pipe").c_str(), 0600), 0);
 
-    EXPECT_EQ(Listing("top"), "top/a");
-    EXPECT_EQ(Listing("top/"), "top/a");
-    EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden), "top/.hidden top/a");
-    EXPECT_EQ(Listing("top", Disk_Directory::List_Descend), "top/.sub/b top/a top/z/d");
+    EXPECT_EQ(Listing("top"), "top/a top/lost");
+    EXPECT_EQ(Listing("top/"), "top/a top/lost");
+    EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden), "top/.hidden top/a top/lost");
+    EXPECT_EQ(Listing("top", Disk_Directory::List_Descend), "top/.sub/b top/a top/lost top/z/d");
     EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden | Disk_Directory::List_Descend),
-        "top/.hidden top/.sub/.c top/.sub/b top/a top/z/d");
+        "top/.hidden top/.sub/.c top/.sub/b top/a top/lost top/z/d");
 }
 
 TEST_F(Disk, Unreadable_Directories_Are_Told)
