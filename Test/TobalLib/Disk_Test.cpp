@@ -150,6 +150,8 @@ TEST_F(Disk, Case_Matters_Only_When_Creating)
     EXPECT_TRUE(Disk_Directory::Path_Is_Directory(Path("Disc/BDMV/STREAM")));
     EXPECT_EQ(Content("Disc/BDMV/STREAM/00001.M2TS"), "lower");
     EXPECT_FALSE(Disk_File::Path_Exists(Path("Disc/BDMV/STREAM/00002.M2TS")));
+    fs::create_symlink("missing", Root / "Disc/Bdmv/stream/00001.M2ts");
+    EXPECT_FALSE(Disk_File::Path_Exists(Path("Disc/Bdmv/stream/00001.M2ts")));
 
     Disk_File File;
     ASSERT_TRUE(File.Path_Create(Path("Disc/Bdmv/stream/00001.M2TS")));

@@ -31,6 +31,13 @@ file_type Native_Type(const std::string& Native)
     return std::filesystem::status(Native, Error).type();
 }
 
+/// A link that leads nowhere is there too: no other name may stand in for it.
+bool Is_There(const std::string& Native)
+{
+    std::error_code Error;
+    return std::filesystem::symlink_status(Native, Error).type() != file_type::not_found;
+}
+
 std::vector<std::string> Native_Entries(const std::string& Directory, std::error_code& Error)
 {
     std::vector<std::string> Entries;
@@ -126,14 +133,14 @@ Text_String Name_From_Native(std::string_view Native)
 std::string Existing_Native_Name(const Text_String& Name)
 {
     const std::string Native = Native_Name(Name);
-    if (Native.empty() || Native_Type(Native) != file_type::not_found)
+    if (Native.empty() || Is_There(Native))
         return Native;
 
     std::string Found = Native;
     for (size_t Begin = 0; Begin < Found.size();)
     {
         const size_t End = std::min(Found.find('/', Begin), Found.size());
-        if (End > Begin && Native_Type(Found.substr(0, End)) == file_type::not_found)
+        if (End > Begin && !Is_There(Found.substr(0, End)))
         {
             std::error_code Error;
             auto Entries = Native_Entries(Begin ? Found.substr(0, Begin) : ".", Error);
