@@ -206,16 +206,22 @@ Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, s
     Parser->Input_Feed(Data, Size);
     Trials_Winner_Take();
 
-    // A source that can't be repositioned is described as far as the parser came.
-    if (Parser->Jump_Target != Unknown && !Settings.IsSeekable_Read())
+    const bool Jump_Refused = Parser->Jump_Target != Unknown && !Settings.IsSeekable_Read();
+    if (Jump_Refused)
     {
+        // A source that can't be repositioned is described as far as the parser came. It passes over the bytes up to a
+        // place ahead, and would take those in between for elements if it didn't.
         if (Parser->Is_Accepted())
             Parser->Streams_Fill();
-        Parser->Jump_Target = Unknown;
+        if (Parser->Jump_Target < Parser->Buffer_Origin)
+            Parser->Jump_Target = Unknown;
     }
     if (!Parser->Is_Filled())
         Parser->Updated_Clear();
-    return Parse_State_Read();
+    auto State = Parse_State_Read();
+    if (Jump_Refused)
+        State.Jump_Target = Unknown;
+    return State;
 }
 
 /// When the format is found, its parser goes on alone.

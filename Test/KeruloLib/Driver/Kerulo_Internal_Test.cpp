@@ -104,4 +104,23 @@ TEST(Kerulo_Internal, Buffers_Of_A_Host_Go_To_The_Forced_Parser)
         EXPECT_EQ(Analysis.Field_Count(Stream_Kind::General), Accepted ? 1U : 0U);
     }
 }
+
+TEST(Kerulo_Internal, A_Source_That_Cannot_Be_Repositioned_Is_Read_On_At_The_Next_Element)
+{
+    // Each stream header is followed by padding of some kilobytes, which the parser passes over.
+    const auto File =
+        Media_Read("-f lavfi -i testsrc2=size=320x240:rate=25 -f lavfi -i sine -t 1 -c:a pcm_s16le", "avi");
+    Kerulo_Internal Analysis;
+    Analysis.Setting_Apply(u"File_IsSeekable", u"0");
+    Analysis.Buffer_Begin_At(File.size(), File__Base::Unknown);
+    constexpr size_t Piece = 1000;
+    for (size_t Pos = 0; Pos < File.size(); Pos += Piece)
+    {
+        const auto* const Data = reinterpret_cast<const uint8_t*>(File.data()) + Pos;
+        EXPECT_EQ(Analysis.Buffer_Feed(Data, std::min(Piece, File.size() - Pos)).Jump_Target, File__Base::Unknown);
+    }
+    Analysis.Buffer_End();
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Width"), u"320");
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Format"), u"PCM");
+}
 }
