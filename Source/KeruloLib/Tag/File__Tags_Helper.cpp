@@ -255,7 +255,8 @@ bool File__Tags_Helper::End_Tags_Search()
 
         auto Kind = Tag::None;
         uint64_t Size = 0;
-        if (Ends_With("TAG", Id3v1_Size))
+        // The header of a short APE tag may have these letters there.
+        if (Ends_With("TAG", Id3v1_Size) && !End_Bytes(Id3v1_Size + 3).starts_with("APETAGEX"))
         {
             Kind = Tag::Id3v1;
             Size = Id3v1_Size;

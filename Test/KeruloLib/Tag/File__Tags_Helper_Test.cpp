@@ -168,6 +168,7 @@ TEST(File__Tags_Helper, Finds_The_End_Tags_In_Any_Order)
         Ape_Title,
         Ape("Title", "Song", false),
         Ape("Title", "Song", true, 100'000),
+        Ape("Title", "Song", true, 34), // "TAG" of its header stands where that of an ID3v1 tag would
         Ape_Title + Id3v1(""),
         Lyrics3 + Ape_Title,
         Ape_Title + Lyrics3 + Id3v1(""),
