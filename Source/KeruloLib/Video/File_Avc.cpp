@@ -70,6 +70,17 @@ bool File_Avc::File_Header_Probe()
     return !Sync_Required || File__Start_Codes::File_Header_Probe();
 }
 
+void File_Avc::Sync_First_Found()
+{
+    // The slices of MPEG and AVS video could be units; the headers that these streams begin with could not.
+    const size_t Code = Buffer_Cursor + 3;
+    if (Sync_Required && !Is_Subparser && Code < Buffer_Length &&
+        (Buffer_Data[Code] == 0xB0 || Buffer_Data[Code] == 0xB3))
+        Parse_Reject();
+    else
+        Options_Changed();
+}
+
 bool File_Avc::Sync_Seek()
 {
     const bool Is_Found = File__Start_Codes::Sync_Seek();

@@ -28,7 +28,7 @@ protected:
     void Input_Jumped() override;
     bool File_Header_Probe() override;
     bool Sync_Seek() override;
-    void Sync_First_Found() override { Options_Changed(); }
+    void Sync_First_Found() override;
     bool Code_Wanted(uint8_t Header) const override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;

@@ -143,6 +143,13 @@ TEST(File_Avc, Real_Streams)
                                                               Picture + "Resolution=10\nColorimetry=4:2:2\n" + Scan);
 }
 
+/// The fifth to eighth rows of slices have the codes of units.
+TEST(File_Avc, Leaves_Mpeg_Video_To_Its_Parser)
+{
+    File_Avc Parser;
+    EXPECT_EQ(Feed(Parser, File_Read(Media_Make("-f lavfi -i mandelbrot -t 0.4 -c:v mpeg2video -b:v 6M", "m2v"))), "");
+}
+
 TEST(File_Avc, Sizes_And_Rates)
 {
     const struct
