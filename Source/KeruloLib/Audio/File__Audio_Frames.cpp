@@ -109,7 +109,8 @@ void File__Audio_Frames::Audio_End_Reached()
 
 bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept)
 {
-    if (Frame_End() == Audio_Data_End())
+    // The last one may be cut, or have no more than the header of another behind it.
+    if (Frame_End() + Frame_Header_Size >= Audio_Data_End())
         Frame_Count_Limit = Frames_In_Sync;
     Frames_In_Sync++;
     if (Is_Subparser || Frames_In_Sync >= std::min(Frames_To_Accept, Frame_Count_Limit))

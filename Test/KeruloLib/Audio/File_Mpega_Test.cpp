@@ -87,6 +87,17 @@ TEST(File_Mpega, Files)
         Lines_Expect(Feed_Every_Way<File_Mpega>(Bytes), Lines);
 }
 
+/// A download that broke off, and was tagged afterwards.
+TEST(File_Mpega, Short_Files_With_A_Cut_Frame)
+{
+    for (const size_t Left : {1, 3, 4, 50})
+        for (const auto& Tag : {""s, Id3v1("Song")})
+        {
+            File_Mpega Parser;
+            Lines_Expect(Feed(Parser, Frames(8) + Frame().substr(0, Left) + Tag), {"Audio 0 BitRate=32000"});
+        }
+}
+
 TEST(File_Mpega, Two_Bit_Rates_Without_Header_Tell_No_Duration)
 {
     const auto Found = Feed_Every_Way<File_Mpega>(Frames(100, Frame() + Frame(Stereo_128, Size_128)));
