@@ -125,7 +125,7 @@ TEST_F(GUI_Main_Test, A_Cancelled_Dialog_Changes_Nothing)
 TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
 {
     File_Make("Tapes/Long.dv", Dv_Stream_Make({}, 200));
-    for (int Copy = 1; Copy < 100; Copy++)
+    for (int Copy = 1; Copy < 1000; Copy++)
         std::filesystem::create_symlink("Long.dv", Folder.Root / "Tapes" / (std::to_string(Copy) + ".dv"));
     File_Dialog_Answer(Path("Tapes"));
     Choose("&File", "Open Directory...");
@@ -133,10 +133,10 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();
 
-    EXPECT_TRUE(Has(Status(), " of 100 files are done, the rest is still being read."));
+    EXPECT_TRUE(Has(Status(), " of 1000 files are done, the rest is still being read."));
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
-    EXPECT_TRUE(Has(Message, " of 100 files only"));
+    EXPECT_TRUE(Has(Message, " of 1000 files only"));
 
     // The next opening ends that.
     Open(Sound_Dv_Make());
