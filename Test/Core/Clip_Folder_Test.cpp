@@ -96,6 +96,20 @@ TEST_F(Clip_Folder, Of_A_P2_Card_Is_One_Recording)
     std::filesystem::remove(Folder.Root / "CONTENTS/VIDEO/0001AB.MXF");
     Open();
     EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();
+    Folder.File_Make("CONTENTS/VIDEO/0001AB.MXF", "");
+    Open();
+    EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();
+}
+
+TEST_F(Clip_Folder, Keeps_A_Video_Whose_Description_Is_Damaged)
+{
+    Media_Copy("CONTENTS/VIDEO/0001AB.MXF", Picture);
+    for (const char* const Description : {"", "<?xml version=\"1.0\"?><P2Main><ClipContent></P2Main>"})
+    {
+        Folder.File_Make("CONTENTS/CLIP/0001AB.XML", Description);
+        Open();
+        EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+    }
 }
 
 TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
@@ -118,6 +132,10 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Tagged_Date"), "2009-05-12");
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+
+    std::filesystem::remove(Folder.Root / "Clip/C0001.MXF");
+    Open();
+    EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();
 }
 
 TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)

@@ -76,6 +76,11 @@ TEST_F(Reference_Movie, Mxf_Without_Essence)
     EXPECT_EQ(General(u"FileSize"), std::to_string(Movie.size() + Stream.size()));
     EXPECT_EQ(General(u"Format_Commercial"), "MXF DV");
 
+    Folder.File_Make("tape.dv", "");
+    Open("movie.mxf");
+    EXPECT_NE(Core.Summary_Text().find("could not be read: tape.dv"), std::string::npos) << Core.Summary_Text();
+    Folder.File_Make("tape.dv", Stream);
+
     // The other file may have sound of its own, beside that of the DV.
     Folder.File_Make("tape.mxf", Mxf_File{.Duration = Frames.size()}.Bytes(Frames));
     Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = "tape.mxf"}.Bytes({}));

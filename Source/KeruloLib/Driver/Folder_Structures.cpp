@@ -2,10 +2,13 @@
 
 #include "KeruloLib/Framework/File__Analyze.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Mxf/File_Clips.h"
 #include "TobalLib/Disk_Directory.h"
+#include "TobalLib/Disk_File.h"
 
 #include <algorithm>
 #include <set>
+#include <tinyxml2.h>
 
 namespace
 {
@@ -26,12 +29,20 @@ struct Clip_Layout
     std::u16string_view Videos;
     size_t Clip_Name_Size;
     std::u16string_view Description_End; ///< of a file's name, behind that of the clip
+    const char* Document_Root;
 };
-constexpr Clip_Layout P2_Layout = {u"CONTENTS/CLIP/", u"CONTENTS/VIDEO/", 6, u".XML"};
-constexpr Clip_Layout Xdcam_Layout = {u"Clip/", u"Clip/", 5, u"M01.XML"};
+constexpr Clip_Layout P2_Layout = {u"CONTENTS/CLIP/", u"CONTENTS/VIDEO/", 6, u".XML", File_P2_Clip::Root_Name};
+constexpr Clip_Layout Xdcam_Layout = {u"Clip/", u"Clip/", 5, u"M01.XML", File_Xdcam_Clip::Root_Name};
+
+/// A damaged description leads to no video.
+bool Description_Is_Broken(const Text_String& Name, const char* Document_Root)
+{
+    tinyxml2::XMLDocument Document;
+    return Disk_File::Path_Exists(Name) && !File__Clip::Document_Read(Name, Document_Root, Document);
+}
 
 /// For each root of a clip among the names: removes what lies under the root, but for the descriptions of clips and the
-/// videos that have none: a card that was copied in part still holds them.
+/// videos that have none, or a damaged one: a card that was copied in part still holds them.
 template<class Root_Function>
 void Clips_Fold(Text_List& Names, const Clip_Layout& Layout, Root_Function Root_Of, std::u16string_view Kept_End)
 {
@@ -54,7 +65,7 @@ void Clips_Fold(Text_List& Names, const Clip_Layout& Layout, Root_Function Root_
                 return true;
             auto Description = Descriptions;
             Description.append(Name, Videos.size(), Layout.Clip_Name_Size).append(Layout.Description_End);
-            return All.contains(Description);
+            return All.contains(Description) && !Description_Is_Broken(Description, Layout.Document_Root);
         });
     }
 }

@@ -27,7 +27,10 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     else
         Other->Setting_Apply(u"File_StopAfterFilled", u"1");
     Other->Setting_Apply(u"File_KeepInfo", u"1");
-    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name));
+    const auto Has_Media = [&] {
+        return Kind != Stream_Kind::Video || Other->Field_Count(Kind) || Other->Field_Count(Stream_Kind::Image);
+    };
+    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name)) && Has_Media();
     const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
     const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
     if (Is_Found)

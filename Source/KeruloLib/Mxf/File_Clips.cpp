@@ -43,13 +43,9 @@ bool File__Clip::File_Header_Probe()
     constexpr std::string_view Begin = "<?xml";
     if (Span_Left() < Begin.size() && Input_Size >= Begin.size())
         return false;
-    std::string Content;
     tinyxml2::XMLDocument Document;
-    if (Input_Size > Size_Limit || Span_Left() < Begin.size() ||
-        std::memcmp(Buffer_Data + Buffer_Cursor, Begin.data(), Begin.size()) != 0 ||
-        !Disk_File::Content_Read(Input_Name, Content, Size_Limit) ||
-        Document.Parse(Content.data(), Content.size()) != tinyxml2::XML_SUCCESS || !Document.RootElement() ||
-        std::strcmp(Document.RootElement()->Name(), Document_Name) != 0)
+    if (Span_Left() < Begin.size() || std::memcmp(Buffer_Data + Buffer_Cursor, Begin.data(), Begin.size()) != 0 ||
+        !Document_Read(Input_Name, Document_Name, Document))
     {
         Parse_Reject();
         return true;
@@ -62,6 +58,14 @@ bool File__Clip::File_Header_Probe()
         Stream_Field_Set(0, General_FileSize, Total_Size, Field_Write::Replace);
     Parse_Finish();
     return true;
+}
+
+bool File__Clip::Document_Read(const Text_String& Name, const char* Root_Name, tinyxml2::XMLDocument& Document)
+{
+    std::string Content;
+    return Disk_File::Size_Of_Path(Name) <= Size_Limit && Disk_File::Content_Read(Name, Content, Size_Limit) &&
+           Document.Parse(Content.data(), Content.size()) == tinyxml2::XML_SUCCESS && Document.RootElement() &&
+           std::strcmp(Document.RootElement()->Name(), Root_Name) == 0;
 }
 
 Text_String File__Clip::Text_Of(const tinyxml2::XMLElement& Parent, std::initializer_list<const char*> Path)
@@ -85,7 +89,8 @@ void File__Clip::General_Set(General_Field Field, const Text_String& Value)
         Stream_Field_Set(0, Field, Value);
 }
 
-std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(std::u16string_view Folder, std::u16string_view Name_End)
+std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
+    Stream_Kind Kind, std::u16string_view Folder, std::u16string_view Name_End)
 {
     const Text_String Clip_End =
         Platform::Path_Separator + static_cast<std::u16string>(Clip_Folder) + Platform::Path_Separator;
@@ -98,27 +103,36 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(std::u16string_view F
 
     auto Other = Nested_Analysis::Create();
     const Nested_Frames Frames(*Other, *Settings);
-    if (!Other->Analysis_Start(Media_Name))
+    if (!Other->Analysis_Start(Media_Name) || !Other->Field_Count(Kind))
         return {};
     Total_Size += Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse();
     return Other;
 }
 
+void File__Clip::Video_Missing_Set(size_t Pos)
+{
+    if (Media_Name.empty())
+        return;
+    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
+    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source_Info", u"Missing");
+}
+
 // ---- XDCAM
 
 File_Xdcam_Clip::File_Xdcam_Clip()
-    : File__Clip("NonRealTimeMeta", u"Clip", 5, 12) // C0001M01.XML
+    : File__Clip(Root_Name, u"Clip", 5, 12) // C0001M01.XML
 {}
 
 void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 {
     Stream_Field_Set(General_Format, u"XDCAM Clip");
-    if (const auto Media = Media_Analyse(u"Clip", u""))
+    if (const auto Media = Media_Analyse(Stream_Kind::Video, u"Clip", u""))
     {
         Stream_Import_All(*Media);
-        if (Stream_Count_Query(Stream_Kind::Video))
-            Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Source", Media_Name);
+        Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Source", Media_Name);
     }
+    else if (!Media_Name.empty())
+        Video_Missing_Set(Stream_Create(Stream_Kind::Video));
 
     // The video tells more of itself, but not always all.
     const auto Add = [&](General_Field Field, const Text_String& Value) {
@@ -140,7 +154,7 @@ void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 // ---- P2
 
 File_P2_Clip::File_P2_Clip()
-    : File__Clip("P2Main", u"CLIP", 6, 10) // 0013MM.XML
+    : File__Clip(Root_Name, u"CLIP", 6, 10) // 0013MM.XML
 {}
 
 void File_P2_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
@@ -224,14 +238,10 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
             Delay += static_cast<uint64_t>(std::lround(static_cast<double>(Part(9)) * 1000 / Rate));
         Stream_Field_Set(Pos, Video_Delay, Delay);
     }
-    const auto Media = Media_Analyse(u"VIDEO", u"");
+    const auto Media = Media_Analyse(Stream_Kind::Video, u"VIDEO", u"");
     if (!Media)
     {
-        if (!Media_Name.empty())
-        {
-            Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
-            Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source_Info", u"Missing");
-        }
+        Video_Missing_Set(Pos);
         return;
     }
     Stream_Import_One(*Media, Stream_Kind::Video, Pos);
@@ -249,7 +259,7 @@ void File_P2_Clip::Audio_Read()
     if (Pos == Stream_None)
         return;
     const auto Number = Text_String::Number_Make(Pos);
-    const auto Media = Media_Analyse(u"AUDIO", (Number.size() < 2 ? u"0" : u"") + Number);
+    const auto Media = Media_Analyse(Stream_Kind::Audio, u"AUDIO", (Number.size() < 2 ? u"0" : u"") + Number);
     if (!Media)
         return;
     Stream_Import_One(*Media, Stream_Kind::Audio, Pos);

@@ -12,6 +12,10 @@ class XMLElement;
 /// too, and the clip is described as one file.
 class File__Clip : public File__Analyze
 {
+public:
+    /// False when the file isn't such a description, or a damaged one.
+    static bool Document_Read(const Text_String& Name, const char* Root_Name, tinyxml2::XMLDocument& Document);
+
 protected:
     /// The folder and the names of a clip's files follow from the name of the description: the folder it stands in,
     /// then the clip's name, then the rest.
@@ -25,8 +29,10 @@ protected:
     static Text_String Attribute_Of(const tinyxml2::XMLElement& Parent, const char* Child, const char* Name);
     void General_Set(General_Field Field, const Text_String& Value);
 
-    /// Analyses a file in a folder beside the description's, or in the same one; null when it can't be.
-    std::unique_ptr<Nested_Analysis> Media_Analyse(std::u16string_view Folder, std::u16string_view Name_End);
+    /// Analyses a file in a folder beside the description's, or in the same one; null when it has no such stream.
+    std::unique_ptr<Nested_Analysis> Media_Analyse(
+        Stream_Kind Kind, std::u16string_view Folder, std::u16string_view Name_End);
+    void Video_Missing_Set(size_t Pos);
     Text_String Media_Name; ///< of the file analysed last
     uint64_t Total_Size = 0;
 
@@ -41,6 +47,8 @@ private:
 class File_Xdcam_Clip final : public File__Clip
 {
 public:
+    static constexpr const char* Root_Name = "NonRealTimeMeta";
+
     File_Xdcam_Clip();
 
 protected:
@@ -51,6 +59,8 @@ protected:
 class File_P2_Clip final : public File__Clip
 {
 public:
+    static constexpr const char* Root_Name = "P2Main";
+
     File_P2_Clip();
 
 protected:
