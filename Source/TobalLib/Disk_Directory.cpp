@@ -4,17 +4,22 @@
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
+#include <set>
 
 namespace
 {
 using Platform::Path_Separator;
 
-/// Identities of the directories on the way down to where a listing stands: links can lead back up.
-using Directory_Chain = std::vector<UInt128>;
-
-Directory_Chain Chain_Begin(const Text_String& Directory)
+/// Links can lead back up, and from each of many directories to all others.
+struct Descent
 {
-    Directory_Chain Chain;
+    std::vector<UInt128> Chain;     ///< identities of the directories on the way down to where a listing stands
+    std::set<Text_String> Followed; ///< where links led
+};
+
+std::vector<UInt128> Chain_Begin(const Text_String& Directory)
+{
+    std::vector<UInt128> Chain;
     Text_String Path = Platform::Full_Path(Directory + Path_Separator);
     while (Path.size() > 1)
     {
@@ -26,7 +31,7 @@ Directory_Chain Chain_Begin(const Text_String& Directory)
 }
 
 void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String& Pattern, unsigned Options,
-    Directory_Chain& Chain, Text_List* Unread)
+    Descent& Way, Text_List* Unread)
 {
     const auto Listing = Platform::Directory_Entries(Directory + Path_Separator, Pattern);
     if (Unread && Listing.Failed)
@@ -44,11 +49,13 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
             continue;
 
         const auto Identity = Platform::Directory_Identity(Name);
-        if (std::ranges::find(Chain, Identity) != Chain.end())
+        if (std::ranges::find(Way.Chain, Identity) != Way.Chain.end())
             continue;
-        Chain.push_back(Identity);
-        Files_Add(Files, Name, u"*", Options, Chain, Unread);
-        Chain.pop_back();
+        if (const auto Target = Platform::Link_Target(Name); !Target.empty() && !Way.Followed.insert(Target).second)
+            continue;
+        Way.Chain.push_back(Identity);
+        Files_Add(Files, Name, u"*", Options, Way, Unread);
+        Way.Chain.pop_back();
     }
 }
 }
@@ -75,8 +82,8 @@ Text_List Files_List(const Text_String& Name, unsigned Options, Text_List* Unrea
         Files.push_back(Directory + Path_Separator + Pattern); // "*" and "?" may be part of a real name
     else
     {
-        auto Chain = Chain_Begin(Directory);
-        Files_Add(Files, Directory, Pattern, Options, Chain, Unread);
+        Descent Way{Chain_Begin(Directory), {}};
+        Files_Add(Files, Directory, Pattern, Options, Way, Unread);
     }
     return Files;
 }

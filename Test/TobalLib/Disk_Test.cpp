@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <barrier>
 #include <chrono>
 #include <filesystem>
@@ -107,6 +108,22 @@ TEST_F(Disk, Listing_Descends_Once_And_Leaves_Out_What_Is_No_File)
     EXPECT_EQ(Listing("top", Disk_Directory::List_Descend), "top/.sub/b top/a top/lost top/z/d");
     EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden | Disk_Directory::List_Descend),
         "top/.hidden top/.sub/.c top/.sub/b top/a top/lost top/z/d");
+}
+
+TEST_F(Disk, Directories_Linked_With_Each_Other_Are_Listed_In_Short_Time)
+{
+    constexpr int Count = 12; // 12! ways lead through them
+    for (int From = 0; From < Count; From++)
+    {
+        const auto Directory = "top/" + std::to_string(From);
+        File_Make((Directory + "/file").c_str());
+        for (int To = 0; To < Count; To++)
+            fs::create_directory_symlink("../" + std::to_string(To), Root / Directory / ("to" + std::to_string(To)));
+    }
+    const auto Files = Disk_Directory::Files_List(Path("top"), Disk_Directory::List_Descend);
+    for (int Number = 0; Number < Count; Number++)
+        EXPECT_NE(std::ranges::find(Files, Path("top/" + std::to_string(Number) + "/file")), Files.end());
+    EXPECT_LE(Files.size(), 2 * Count);
 }
 
 TEST_F(Disk, Unreadable_Directories_Are_Told)

@@ -199,6 +199,15 @@ Directory_Listing Directory_Entries(const Text_String& Directory, const Text_Str
     return Listing;
 }
 
+Text_String Link_Target(const Text_String& Name)
+{
+    const auto Native = Existing_Native_Name(Name);
+    std::error_code Error;
+    if (!std::filesystem::is_symlink(Native, Error))
+        return {};
+    return Name_From_Native(std::filesystem::canonical(Native, Error).native());
+}
+
 UInt128 Directory_Identity(const Text_String& Name)
 {
     struct stat Status;
