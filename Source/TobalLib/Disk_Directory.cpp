@@ -13,8 +13,8 @@ using Platform::Path_Separator;
 /// Links can lead back up, and from each of many directories to all others.
 struct Descent
 {
-    std::vector<UInt128> Chain;     ///< identities of the directories on the way down to where a listing stands
-    std::set<Text_String> Followed; ///< where links led
+    std::vector<UInt128> Chain; ///< identities of the directories on the way down to where a listing stands
+    std::set<UInt128> Followed; ///< of those that links led to
 };
 
 std::vector<UInt128> Chain_Begin(const Text_String& Directory)
@@ -51,7 +51,7 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
         const auto Identity = Platform::Directory_Identity(Name);
         if (std::ranges::find(Way.Chain, Identity) != Way.Chain.end())
             continue;
-        if (const auto Target = Platform::Link_Target(Name); !Target.empty() && !Way.Followed.insert(Target).second)
+        if (Platform::Path_Is_Link(Name) && !Way.Followed.insert(Identity).second)
             continue;
         Way.Chain.push_back(Identity);
         Files_Add(Files, Name, u"*", Options, Way, Unread);

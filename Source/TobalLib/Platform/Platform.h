@@ -34,8 +34,7 @@ struct Directory_Listing
     bool Failed;                    ///< there may be more than these
 };
 Directory_Listing Directory_Entries(const Text_String& Directory, const Text_String& Pattern);
-/// The full name of what a link leads to; empty when the name isn't that of a link.
-Text_String Link_Target(const Text_String& Name);
+bool Path_Is_Link(const Text_String& Name);
 /// What tells a file or directory apart from every other one, whatever link leads to it; {0, 0} when it is missing.
 UInt128 Directory_Identity(const Text_String& Name);
 

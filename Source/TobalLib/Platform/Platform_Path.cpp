@@ -199,13 +199,10 @@ Directory_Listing Directory_Entries(const Text_String& Directory, const Text_Str
     return Listing;
 }
 
-Text_String Link_Target(const Text_String& Name)
+bool Path_Is_Link(const Text_String& Name)
 {
-    const auto Native = Existing_Native_Name(Name);
     std::error_code Error;
-    if (!std::filesystem::is_symlink(Native, Error))
-        return {};
-    return Name_From_Native(std::filesystem::canonical(Native, Error).native());
+    return std::filesystem::is_symlink(Existing_Native_Name(Name), Error);
 }
 
 UInt128 Directory_Identity(const Text_String& Name)
