@@ -103,6 +103,7 @@ public:
     /// any more, and fields that waited for one are dropped.
     size_t Stream_Create(Stream_Kind Kind);
 
+    static constexpr size_t Appended_Limit = 4096; ///< nothing is appended to a value with more characters
     /// Sets a field of the current stream, or of the last one of its kind when the current one is of another. A field
     /// of a stream that doesn't exist yet waits for the next stream created.
     void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);

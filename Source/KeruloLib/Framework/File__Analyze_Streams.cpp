@@ -12,7 +12,6 @@ constexpr std::u16string_view Extra_Flags = u"Y NT"; // shown, a text
 // More than any recording has. A file can ask for millions, each of them a little slower than the one before.
 constexpr size_t Streams_Limit = 500; ///< of a kind
 constexpr size_t Fields_Held_Limit = 1000;
-constexpr size_t Appended_Limit = 4096; ///< a value that is longer is not appended to
 
 /// The first fields stand at the same rows in every kind.
 constexpr Field_Ref Shared_Field(Stream_Kind Kind, General_Field Field)

@@ -1,5 +1,5 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "TobalLib/Base64_Url.h"
+#include "KeruloLib/Tag/Picture_Role.h"
 
 namespace
 {
@@ -91,8 +91,7 @@ bool File_Mpeg4::Meta_Binary_Read(uint32_t Type, uint32_t Code)
     const bool Is_Track = Code == Element_Code("trkn").Value;
     if (Code == Element_Code("covr").Value)
     {
-        Stream_Field_Set(
-            General_Cover_Data, Text_String().Latin1_Assign(Base64_Encode(Buffer_Read_Bytes(Span_Left())).c_str()));
+        Cover_Data_Set(*this, Buffer_Read_Span(Span_Left()));
         Stream_Field_Set(General_Cover, u"Yes");
         return true;
     }

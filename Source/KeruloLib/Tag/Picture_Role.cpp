@@ -35,8 +35,7 @@ std::u16string_view Picture_Role_Text(uint8_t Role)
 
 void Cover_Data_Set(File__Analyze& Parser, std::span<const uint8_t> Picture)
 {
-    constexpr size_t Appended_Limit = 4096; // nothing would be added to a longer value
-    if (!Picture.empty() && Parser.Stream_Field_Get(0, General_Cover_Data).size() <= Appended_Limit)
+    if (!Picture.empty() && Parser.Stream_Field_Get(0, General_Cover_Data).size() <= File__Analyze::Appended_Limit)
         Parser.Stream_Field_Set(0, General_Cover_Data,
             Text_String::Utf8_Make(Base64_Encode({reinterpret_cast<const char*>(Picture.data()), Picture.size()})));
 }
