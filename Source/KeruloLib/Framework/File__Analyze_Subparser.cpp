@@ -37,14 +37,12 @@ void File__Analyze::Subparser_Feed_Buffer(File__Analyze* Child, const uint8_t* D
     };
     // A block that it has the beginning of is completed with a few others, so that the rest needs no copy.
     const size_t Block = Child->Fed_Block_Size;
-    const size_t Few = Block && Child->Buffer_Length ? 4 * Block - Child->Buffer_Length % Block : 0;
+    size_t Few = Block && Child->Buffer_Length ? 4 * Block - Child->Buffer_Length % Block : 0;
     if (Few && Few < Size)
-    {
         Feed(Span_Position(), Data, Few);
-        Feed(Span_Position() + Few, Data + Few, Size - Few);
-    }
     else
-        Feed(Span_Position(), Data, Size);
+        Few = 0;
+    Feed(Span_Position() + Few, Data + Few, Size - Few);
 }
 
 void File__Analyze::Subparser_Feed_Bytes(File__Analyze* Child, size_t Count)

@@ -126,8 +126,7 @@ bool File__Tags_Helper::Tag_Parser_Feed()
             Tag_Open(Kind);
         }
         const size_t Count = std::min<uint64_t>(Tag_Remaining, Buffer_Length - std::min(Buffer_Cursor, Buffer_Length));
-        if (Tag_Parser)
-            Subparser_Feed_Buffer(Tag_Parser.get(), Buffer_Data + Buffer_Cursor, Count);
+        Subparser_Feed_Buffer(Tag_Parser.get(), Buffer_Data + Buffer_Cursor, Count);
         Buffer_Cursor += Count;
         Tag_Bytes_Fed += Count;
         Tag_Remaining -= Count;
