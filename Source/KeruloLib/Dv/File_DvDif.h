@@ -38,9 +38,8 @@ public:
     std::vector<Stts_Range> Stts_Ranges;   ///< samples of another duration than the usual one
     std::vector<Stts_Range> Samples_Empty; ///< which are never begun
 
-    /// What a container feeds from now on is this sample: one frame, whatever it holds. Without any data it is a frame
-    /// that was dropped.
-    void Sample_Begin(uint64_t Number);
+    void Sample_Begin(uint64_t Number) override;
+    bool Is_All_Wanted() const override { return !Is_Finished() && Settings && Settings->DvDif_Analysis_Read(); }
 
     /// Whether a block may stand at that place of a frame.
     static bool Block_Fits(const uint8_t* Block, uint64_t Number);

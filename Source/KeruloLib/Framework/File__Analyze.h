@@ -61,6 +61,14 @@ public:
     uint64_t Timing_Decoding = Unknown;
     uint64_t Timing_Extra = 0;
 
+    // What a container asks the parser of a track.
+
+    /// What is fed from now on is this sample: one frame, whatever it holds. Without any data it was dropped.
+    virtual void Sample_Begin(uint64_t /*Number*/) {}
+    /// Whether all of the track is wanted, because the parser analyses or copies it. Otherwise the container may end
+    /// when the track is described.
+    virtual bool Is_All_Wanted() const { return false; }
+
     // ---- Parse status
 
     void Parse_Accept();
