@@ -178,7 +178,7 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
-    if (Code == Element_Code("mdat").Value && Samples_Known())
+    if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
     {
         // The tables tell better than a size that may never have been written.
         Samples_Map();
