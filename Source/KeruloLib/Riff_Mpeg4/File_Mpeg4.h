@@ -43,7 +43,8 @@ private:
         Stream_Place Target; ///< described by its parser: a timecode belongs to another track
         uint32_t TimeScale = 0;
         Mpeg4_Sample_Table Samples;
-        Text_String File_Name; ///< of the file that holds the media; empty for this one
+        bool Is_Dv_Guessed = false; ///< its first sample will tell
+        Text_String File_Name;      ///< of the file that holds the media; empty for this one
         bool File_Is_Reachable = true;
         uint64_t Edit_Delay = 0;                ///< in milliseconds
         std::optional<uint32_t> TimeCode_Track; ///< the track that it refers to for its timecode
@@ -133,6 +134,7 @@ private:
     // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
 
     void Media_Data_Start();
+    void Dv_Guess();
     void Samples_Map();
     void Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges);
     void Sample_Header_Read();

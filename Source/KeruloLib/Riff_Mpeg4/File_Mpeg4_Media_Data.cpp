@@ -1,4 +1,5 @@
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 
 #include <utility>
@@ -104,6 +105,7 @@ void File_Mpeg4::Media_Data_Start()
 /// media data led past the movie header.
 bool File_Mpeg4::Saved_Position_Wanted()
 {
+    Dv_Guess();
     if (std::exchange(Fragments_Awaited, false))
         Fragments_Describe();
     Fragments_Read = true;
@@ -120,11 +122,29 @@ bool File_Mpeg4::Saved_Position_Wanted()
     return Is_Wanted;
 }
 
+/// Videos of a codec that has no parser, but frames as large as those of DV, get its parser until their first sample
+/// was seen.
+void File_Mpeg4::Dv_Guess()
+{
+    for (auto& [Id, Track] : Tracks)
+    {
+        const auto& Sizes = Track.Samples.Sizes;
+        const auto First = std::ranges::find_if(Sizes, [](const Value_Run& Run) { return Run.Value; });
+        if (Track.Parser || Track.Stream.Kind != Stream_Kind::Video || First == Sizes.end() ||
+            !Is_Dv_Frame_Size(First->Value))
+            continue;
+        Track_Id = Id;
+        Track_Parser_Set(std::make_unique<File_DvDif>());
+        Track.Is_Dv_Guessed = true;
+    }
+}
+
 /// Once all headers were read: the tables of the tracks become the map of the samples to read.
 void File_Mpeg4::Samples_Map()
 {
     if (std::exchange(Samples_Mapped, true))
         return;
+    Dv_Guess();
     for (auto& [Id, Track] : Tracks)
     {
         if (!Track.File_Name.empty())
@@ -172,11 +192,14 @@ void File_Mpeg4::Sample_Read()
     const auto [Offset, Size, Id, Number] = *Sample_Map.Next();
     Sample_Map.Advance();
     Demux_Send(Buffer_Data + Buffer_Cursor, Span_Left());
-    auto* Parser = Tracks[Id].Parser.get();
-    if (auto* Dv = dynamic_cast<File_DvDif*>(Parser))
-        Dv->Sample_Begin(Number);
-    Subparser_Feed_Rest(Parser);
-    if (Parser->Is_Finished())
+    auto& Track = Tracks[Id];
+    if (std::exchange(Track.Is_Dv_Guessed, false) &&
+        !Is_Dv_Frame({Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left()}, Size))
+        Track.Parser.reset();
+    if (Track.Parser)
+        Track.Parser->Sample_Begin(Number);
+    Subparser_Feed_Rest(Track.Parser.get());
+    if (!Track.Parser || Track.Parser->Is_Finished())
         Sample_Map.Track_Drop(Id);
 
     const auto* Next = Sample_Map.Next();

@@ -69,6 +69,30 @@ TEST(File_Mpeg4, Frames_In_Files_Of_Other_Writers)
     }
 }
 
+/// The first frame tells, when it isn't empty: no table knows all codes that DV was given.
+TEST(File_Mpeg4, Dv_Without_Its_Name)
+{
+    auto Frames = Dv_Frames_Spoiled(6);
+    Frames.front().clear();
+    Mov_File File(Frames);
+    for (const auto Order : Layouts)
+    {
+        File.Codec = "dvcp";
+        const Dv_Analysis<File_Mpeg4> Named(File.Bytes(Order));
+        File.Codec = "AVd1";
+        const Dv_Analysis<File_Mpeg4> Unnamed(File.Bytes(Order));
+        EXPECT_EQ(std::ranges::count(Unnamed.Events, '\n'), 6);
+        EXPECT_EQ(Unnamed.Events, Named.Events);
+        EXPECT_NE(Unnamed.Fields.find("Video 0 Format=DV\n"), std::string::npos) << Unnamed.Fields;
+
+        auto Other = File;
+        Other.Frames.assign(4, std::string(Frames.back().size(), '\x10'));
+        const Dv_Analysis<File_Mpeg4> Foreign(Other.Bytes(Order));
+        EXPECT_EQ(Foreign.Events, "");
+        EXPECT_NE(Foreign.Fields.find("Video 0 Format=AVd1\n"), std::string::npos) << Foreign.Fields;
+    }
+}
+
 TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
 {
     const struct
