@@ -12,9 +12,10 @@ template<class Parser_Type>
 class Dv_Analysis
 {
 public:
-    explicit Dv_Analysis(std::string_view Input, Feed_Way Way = {65536}, const char16_t* Frames_On = u"1")
+    explicit Dv_Analysis(std::string_view Input, Feed_Way Way = {65536}, const char16_t* Frames_On = u"1",
+        const char16_t* Parse_Speed = u"1")
     {
-        Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
+        Library_Settings::Get().Setting_Apply(u"ParseSpeed", Parse_Speed);
         Settings.Setting_Apply(u"File_DvDif_Analysis", Frames_On);
         Settings.Setting_Apply(u"File_Event_CallBackFunction",
             u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +

@@ -1,5 +1,4 @@
 #include "KeruloLib/Container/File_Wm.h"
-#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -11,14 +10,11 @@ constexpr uint32_t Steps_Examined = 300;
 constexpr size_t Object_Maximum = 16 * 1024 * 1024;
 constexpr uint64_t Extension_Timing = 0x478A3A391135BEB7;
 constexpr size_t Extension_Timing_Size = 42;
-
 }
 
-/// DV is analysed to its end, when the whole file is to be read.
 bool File_Wm::Is_Read_Through(const Stream& Owner)
 {
-    return Library_Settings::Get().ParseSpeed_Read() >= 1 && dynamic_cast<const File_DvDif*>(Owner.Parser.get()) &&
-           !Owner.Parser->Is_Finished();
+    return Owner.Parser && Owner.Parser->Is_All_Wanted();
 }
 
 /// Whether its payloads still tell something: what the codec is, or the frame rate.
@@ -147,9 +143,8 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
         }
     else
     {
-        if (auto* const Dv = dynamic_cast<File_DvDif*>(Owner->Parser.get());
-            Dv && Object_Number != Owner->Object_Number)
-            Dv->Sample_Begin(Owner->Objects_Begun++);
+        if (Object_Number != Owner->Object_Number)
+            Owner->Parser->Sample_Begin(Owner->Objects_Begun++);
         Owner->Object_Number = Object_Number;
         Payload_Feed(*Owner, Size, Offset, Object_Size);
     }

@@ -160,7 +160,8 @@ void File_Gxf::Span_Data_Read()
 
 void File_Gxf::Sampling_Checkpoint()
 {
-    if (Buffer_Origin + Buffer_Length >= Byte_Limit)
+    const auto Is_All_Wanted = [](const Gxf_Track& Track) { return Track.Parser && Track.Parser->Is_All_Wanted(); };
+    if (Buffer_Origin + Buffer_Length >= Byte_Limit && std::ranges::none_of(Tracks, Is_All_Wanted))
         Parse_Finish();
 }
 
@@ -264,10 +265,9 @@ void File_Gxf::Media_Packet_Read()
     Buffer_Skip_Bytes(Preamble_Size - 2);
     if (!Span_Is_Healthy() || !Track.Fed)
         return;
-    if (auto* const Dv = dynamic_cast<File_DvDif*>(Track.Parser.get()))
-        Dv->Sample_Begin(Track.Packets++);
+    Track.Parser->Sample_Begin(Track.Packets++);
     Subparser_Feed_Rest(Track.Parser.get());
-    if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled())
+    if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted())
         return;
     Track.Fed = false;
     if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))

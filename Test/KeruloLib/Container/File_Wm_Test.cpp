@@ -214,7 +214,8 @@ TEST(File_Wm, Analyses_Dv)
     const auto Asf = File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "asf"));
     EXPECT_EQ(std::ranges::count(Raw.Events, '\n'), 25);
     for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
-        EXPECT_EQ(Dv_Analysis<File_Wm>(Asf, Way).Events, Raw.Events);
+        for (const auto* const Speed : {u"0", u"1"})
+            EXPECT_EQ(Dv_Analysis<File_Wm>(Asf, Way, u"1", Speed).Events, Raw.Events);
 
     // Lost packets cost the frames that they held, which is told, and no others.
     auto Damaged = Asf;

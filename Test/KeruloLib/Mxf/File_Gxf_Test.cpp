@@ -45,8 +45,9 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
     auto Input = Map(Track(14, 0, "Clip.D0"), 0, Frames.size());
     for (const auto& Frame : Frames)
         Input += Packet(0xBF, "\x0E\0"s + std::string(14, '\0') + Frame);
-    EXPECT_EQ(
-        Dv_Analysis<File_Gxf>(Input + Packet(0, "")).Events, Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events);
+    const auto Expected = Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events;
+    for (const auto* const Speed : {u"0", u"1"})
+        EXPECT_EQ(Dv_Analysis<File_Gxf>(Input + Packet(0, ""), {65536}, u"1", Speed).Events, Expected);
 
     // A damaged header costs one frame at most, and the map tells that it is missing.
     const size_t Third = Input.find(Frames[2]) - 32;
