@@ -1,6 +1,7 @@
 #include "Core/Analysis_Core.h"
 
 #include "KeruloLib/Settings/Event.h"
+#include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,6 +58,19 @@ void Analysis_Core::Event_Receive(const void* Record, uint64_t Size, uint64_t Us
         std::memcpy(&Event, Record, sizeof(Event));
         Core->File_Record_New(Event.File_Index);
     }
+    else if (Code == Event_File_Open_Code && Size == sizeof(Event_File_Open))
+    {
+        Event_File_Open Event;
+        std::memcpy(&Event, Record, sizeof(Event));
+        const std::scoped_lock Scope(Core->Records_Lock);
+        Core->Names_Read.push_back(Platform::Name_From_Native(Event.Name));
+    }
+}
+
+std::vector<Text_String> Analysis_Core::Files_Read()
+{
+    const std::scoped_lock Scope(Records_Lock);
+    return Names_Read;
 }
 
 void Analysis_Core::File_Record_New(size_t File)
@@ -80,6 +94,7 @@ void Analysis_Core::Records_Clear()
 {
     const std::scoped_lock Scope(Records_Lock);
     File_Frames_List.clear();
+    Names_Read.clear();
 }
 
 std::string Analysis_Core::Field(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const

@@ -28,6 +28,9 @@ public:
     void Session_Start();
     KeruloList_Handle& List() { return *List_Handle; }
 
+    /// Every file and folder that was read since then: those that were opened, and those that hold their media.
+    std::vector<Text_String> Files_Read();
+
     std::string File_Names_Text(); ///< a line each
     std::string Summary_Text();
     std::string ByFrame_Text();
@@ -81,5 +84,6 @@ private:
 
     std::mutex Records_Lock; ///< the innermost lock: nothing of the library is called under it
     std::vector<std::unique_ptr<File_Frames>> File_Frames_List;
+    std::vector<Text_String> Names_Read;
     size_t File_Current = 0; ///< the file whose frames are arriving
 };

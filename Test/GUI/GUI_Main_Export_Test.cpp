@@ -1,3 +1,4 @@
+#include "Support/Mxf_File.h"
 #include "Window_Driver.h"
 
 #include <csignal>
@@ -66,6 +67,28 @@ TEST_F(GUI_Main_Export_Test, Analysed_Files_Are_Never_Written_To)
         Message.clear();
         Save("DV analysis summary...", Name);
         EXPECT_EQ(Content("Damaged.dv"), Before);
+        EXPECT_NE(Message.find("analysed"), std::string::npos);
+    }
+}
+
+/// The media of cards and of reference movies lies in other files than those that are opened.
+TEST_F(GUI_Main_Export_Test, Files_That_Hold_The_Media_Of_Others_Are_Never_Written_To)
+{
+    const std::vector<std::string> Frames = {Dv_Stream_Make({}, 1), Dv_Stream_Make({}, 1)};
+    const QString Movie = File_Make("Movie.mxf", Mxf_File{.Address = "Damaged.dv"}.Bytes({}));
+    const QString Tape = Damaged_Dv_Make();
+    const QString Clip =
+        File_Make("CONTENTS/CLIP/0001AB.XML", "<?xml version=\"1.0\"?><P2Main><ClipContent><EssenceList><Video/>"
+                                              "</EssenceList></ClipContent></P2Main>");
+    const QString Video = File_Make("CONTENTS/VIDEO/0001AB.mxf", Mxf_File().Bytes(Frames));
+    for (const auto& [Opened, Media] : {std::pair{Movie, Tape}, std::pair{Clip, Video}})
+    {
+        const std::string Name = std::filesystem::relative(Media.toStdString(), Folder.Root);
+        const std::string Before = Content(Name);
+        Message.clear();
+        Open(Opened);
+        Save("DV analysis summary...", Media);
+        EXPECT_EQ(Content(Name), Before);
         EXPECT_NE(Message.find("analysed"), std::string::npos);
     }
 }

@@ -67,13 +67,10 @@ bool GUI_Main::Is_Analysed(const QString& Name) const
     if (Error)
         return false; // a new file
 
-    KeruloList_Handle& List = Core->List();
-    std::vector<Text_String> Files;
+    std::vector<Text_String> Files = Core->Files_Read();
     // After an aborted opening the rest of the files is still being read.
     if (Is_Reading())
-        Files = Names_Opened;
-    for (size_t File = 0; File < List.Files_Count(); File++)
-        Files.push_back(List.Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName"));
+        Files.insert(Files.end(), Names_Opened.begin(), Names_Opened.end());
     return Target_Is_In(Target, Files);
 }
 

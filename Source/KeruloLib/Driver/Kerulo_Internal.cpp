@@ -1,6 +1,7 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 
 #include "KeruloLib/Export/Report.h"
+#include "KeruloLib/Settings/Event.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
@@ -11,7 +12,7 @@ namespace
 struct Nested_Source
 {
     UInt128 Identity;
-    const Thread* Runner;
+    const Kerulo_Internal* Analysis;
 };
 thread_local std::vector<Nested_Source> Nested_Sources;
 constexpr size_t Nested_Limit = 16;
@@ -109,7 +110,7 @@ size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
         const auto Identity = Platform::Directory_Identity(Name);
         if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) == Nested_Sources.end())
         {
-            Nested_Sources.push_back({Identity, Runner});
+            Nested_Sources.push_back({Identity, this});
             Analysed = Nested_Sources.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
             Nested_Sources.pop_back();
             if (Nested_Sources.empty())
@@ -139,10 +140,19 @@ bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& 
     return true;
 }
 
+/// Only the first source of this thread has a host that hears of every file.
+void Kerulo_Internal::File_Open_Send(const Text_String& Name)
+{
+    const auto Native = Platform::Existing_Native_Name(Name);
+    Event_File_Open Event;
+    Event.Name = Native.c_str();
+    Nested_Sources.front().Analysis->Settings.Event_Send(&Event, sizeof(Event));
+}
+
 /// Whoever stops the first source of this thread stops those within it.
 bool Kerulo_Internal::Stop_Is_Wanted()
 {
-    const auto* const First_Runner = Nested_Sources.front().Runner;
+    const auto* const First_Runner = Nested_Sources.front().Analysis->Runner;
     return First_Runner && First_Runner->Stop_Is_Requested();
 }
 

@@ -47,6 +47,7 @@ private:
     void Trials_Winner_Take();
 
     static bool Stop_Is_Wanted();
+    static void File_Open_Send(const Text_String& Name);
     bool File_Analyse(const Text_String& Name);
     bool Folder_Analyse(const Text_String& Name);
     bool File_Analyse_Once(const Text_String& Name, const UInt128& Identity);

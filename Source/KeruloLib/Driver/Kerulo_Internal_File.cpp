@@ -36,6 +36,7 @@ bool Kerulo_Internal::File_Analyse(const Text_String& Name)
         return true;
     Disk_File File(Name);
     File_Start_Send(File.Byte_Size());
+    File_Open_Send(Name);
     if (!File.Is_Open())
     {
         Parser_Create(u"Unknown");
@@ -53,6 +54,7 @@ bool Kerulo_Internal::Folder_Analyse(const Text_String& Name)
     if (!Name.ends_with(u"/BDMV") || !Parser_Create(u"Bdmv"))
         return false;
     File_Start_Send(0);
+    File_Open_Send(Name);
     Buffer_Begin(0, Name);
     Buffer_Feed(nullptr, 0);
     return Buffer_End();

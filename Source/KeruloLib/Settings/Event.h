@@ -9,6 +9,7 @@ inline constexpr uint32_t Event_Parser_End_Code = 0x00700200;
 inline constexpr uint32_t Event_Parser_Accept_Code = 0x00700300;
 inline constexpr uint32_t Event_File_Start_Code = 0x00700100;
 inline constexpr uint32_t Event_File_Jump_Code = 0x00700500;
+inline constexpr uint32_t Event_File_Open_Code = 0x00700600;
 inline constexpr uint32_t Event_Demux_Code = 0x00AF0000;
 
 /// Once for each analysed file, before its format is chosen.
@@ -28,6 +29,15 @@ struct Event_File_Jump
     uint64_t Offset = 0;
 };
 static_assert(sizeof(Event_File_Jump) == 16);
+
+/// Once for each file or folder that is read: the analysed one, and those that it refers to.
+struct Event_File_Open
+{
+    uint32_t Code = Event_File_Open_Code;
+    uint32_t Padding = 0;
+    const char* Name = nullptr; ///< in the system's own form
+};
+static_assert(sizeof(Event_File_Open) == 16);
 
 struct Event_Parser_Accept
 {
