@@ -74,8 +74,13 @@ void File_MpegPs::Input_Jumped()
     Payload_Left = 0;
     for (auto* const Records : {&Streams, &Private1_Streams, &Extension_Streams})
         for (auto& [Id, Record] : *Records)
+        {
+            Record.Dts.Gap_Mark();
+            Record.Pictures_After_Last = 0;
+            Record.Bytes_After_Last = 0;
             for (auto& Parser : Record.Candidates)
                 Parser->Input_Reset();
+        }
 }
 
 void File_MpegPs::Packet_Announce()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Mpeg/Clock_Sum.h"
 
 #include <bitset>
 #include <deque>
@@ -97,7 +98,10 @@ private:
         Class_Count,
     };
 
-    /// An elementary stream. Times are in ticks of 90 kHz.
+    static constexpr uint64_t Clock = 90000;
+    static constexpr uint64_t Clock_Range = uint64_t{1} << 33;
+
+    /// An elementary stream. Times are in ticks of the clock.
     struct Es_Record
     {
         Stream_Kind Kind = Stream_Kind::None; ///< of the stream made for it
@@ -111,11 +115,13 @@ private:
         size_t Subheader_Size = 0;   ///< of private stream 1: bytes in front of the data
 
         uint64_t Pts_First = Unknown;
-        uint64_t Dts_First = Unknown;
-        uint64_t Dts_Last = Unknown;
-        uint64_t Pictures_After_Last = 0; ///< from the packet with the last timestamp on
+        Clock_Sum Dts = {Clock, Clock_Range};
+        // What was met from the packet with the last timestamp on, and how long one of it lasts, when that is known.
+        uint64_t Pictures_After_Last = 0;
         int64_t Bytes_After_Last = 0;
-        uint64_t Picture_Duration = 0; ///< between the last timestamps
+        double Picture_Duration = 0;
+        double Byte_Duration = 0;
+        double Frame_Duration = 0; ///< of MPEG audio
 
         // For the frame rate, until the parser knows the stream.
         std::vector<uint64_t> Picture_Times;
@@ -175,8 +181,9 @@ private:
     void Frame_Rate_Check();
     void Stream_Conclude(uint8_t Id, Es_Record& Record);
     void Captions_Merge(const Es_Record& Record);
-    uint64_t Mpeg_Audio_Frame_Duration(size_t Pos) const;
-    uint64_t Duration_Of(const Es_Record& Record) const;
+    void Unit_Durations_Keep(Es_Record& Record) const;
+    double Mpeg_Audio_Frame_Duration(size_t Pos) const;
+    static uint64_t Duration_Of(const Es_Record& Record);
     void Durations_Check(uint64_t Longest);
 
     Es_Records Streams;          ///< by stream_id

@@ -440,14 +440,13 @@ void File_MpegPs::Times_Record(Es_Record& Record)
 {
     if (Pts == Unknown)
         return;
-    if (Timestamp_Start_Wanted && Record.Pts_First == Unknown)
+    if (Record.Pts_First == Unknown)
     {
+        if (!Timestamp_Start_Wanted)
+            return;
         Record.Pts_First = Pts;
-        Record.Dts_First = Dts;
     }
-    if (Record.Pictures_After_Last && Dts > Record.Dts_Last)
-        Record.Picture_Duration = (Dts - Record.Dts_Last) / Record.Pictures_After_Last;
-    Record.Dts_Last = Dts;
+    Record.Dts.Reading_Add(Dts);
     Record.Pictures_After_Last = 0;
     Record.Bytes_After_Last = -static_cast<int64_t>(Bytes_Before_Unit);
 }

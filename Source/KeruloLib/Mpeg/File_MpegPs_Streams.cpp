@@ -5,12 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
-constexpr uint64_t Clock = 90000;
-constexpr uint64_t Clock_Range = uint64_t{1} << 33;
-}
-
 template<class Function>
 void File_MpegPs::Records_Each(Function&& Each)
 {
@@ -77,6 +71,7 @@ void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
 
     const auto Kind = Record.Kind = Kind_Current;
     const auto Pos = Record.Pos = Pos_Current;
+    Unit_Durations_Keep(Record);
     const auto Number = Text_String::Number_Make(Id);
     Stream_Field_Set_Named(Kind, Pos, u"ID", Number, Field_Write::Replace);
     Stream_Field_Set_Named(
@@ -168,6 +163,7 @@ void File_MpegPs::Stream_Conclude(uint8_t Id, Es_Record& Record)
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
     Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Pos);
+    Unit_Durations_Keep(Record);
     if (Record.Kind == Stream_Kind::Video)
         Captions_Merge(Record);
 }
@@ -194,11 +190,27 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
     }
 }
 
-/// In ticks of the clock; 0 for other audio. The packets of program streams begin anywhere within a frame.
-uint64_t File_MpegPs::Mpeg_Audio_Frame_Duration(size_t Pos) const
+/// Before a container takes the fields that tell them.
+void File_MpegPs::Unit_Durations_Keep(Es_Record& Record) const
 {
-    const uint64_t Rate = Stream_Field_Get(Pos, Audio_SamplingRate).UInt64_Parse();
-    if (!Rate || Stream_Field_Get(Pos, Audio_Format) != u"MPEG Audio")
+    if (Record.Kind == Stream_Kind::Video)
+    {
+        if (const double Rate = Stream_Field_Get(Record.Pos, Video_FrameRate).Float64_Parse(); Rate > 0)
+            Record.Picture_Duration = Clock / Rate;
+    }
+    else if (Record.Kind == Stream_Kind::Audio)
+    {
+        if (const double Rate = Stream_Field_Get(Record.Pos, Audio_BitRate).Float64_Parse(); Rate > 0)
+            Record.Byte_Duration = 8 * Clock / Rate;
+        Record.Frame_Duration = std::max(Record.Frame_Duration, Mpeg_Audio_Frame_Duration(Record.Pos));
+    }
+}
+
+/// 0 for other audio. The packets of program streams begin anywhere within a frame.
+double File_MpegPs::Mpeg_Audio_Frame_Duration(size_t Pos) const
+{
+    const double Rate = Stream_Field_Get(Pos, Audio_SamplingRate).Float64_Parse();
+    if (Rate <= 0 || Stream_Field_Get(Pos, Audio_Format) != u"MPEG Audio")
         return 0;
     const auto& Layer = Stream_Field_Get(Pos, Audio_Format_Profile);
     if (Layer == u"Layer 1")
@@ -207,38 +219,20 @@ uint64_t File_MpegPs::Mpeg_Audio_Frame_Duration(size_t Pos) const
     return (Is_Short ? 576 : 1152) * Clock / Rate;
 }
 
-/// In ticks of the clock; 0 when it isn't known.
-uint64_t File_MpegPs::Duration_Of(const Es_Record& Record) const
+/// 0 when it isn't known. What the last timestamp stands for lasts too.
+uint64_t File_MpegPs::Duration_Of(const Es_Record& Record)
 {
-    if (Record.Dts_First == Unknown || Record.Dts_Last == Unknown)
+    const auto Elapsed = Record.Dts.Elapsed();
+    if (!Elapsed)
         return 0;
-    // The clock has 33 bits.
-    const bool Is_Wrapped = Record.Dts_Last < Record.Dts_First;
-    uint64_t Duration = Record.Dts_Last - Record.Dts_First + (Is_Wrapped ? Clock_Range : 0);
-    constexpr uint64_t Size_Small = 16 * 1024 * 1024;
-    constexpr uint64_t Longest_Wrapped = 16 * 3600 * Clock;
-    if (Is_Wrapped && Input_Size != Unknown && Input_Size > Size_Small && Duration > Longest_Wrapped)
-        return 0;
-
-    // What the last timestamp stands for lasts too.
-    if (Record.Kind == Stream_Kind::Video)
-    {
-        const double Rate = Stream_Field_Get(Record.Pos, Video_FrameRate).Float64_Parse();
-        const double Picture = Rate > 0 ? Clock / Rate : static_cast<double>(Record.Picture_Duration);
-        const auto Pictures = static_cast<double>(std::max<uint64_t>(Record.Pictures_After_Last, 1));
-        Duration += static_cast<uint64_t>(std::llround(Pictures * Picture));
-    }
-    else if (Record.Kind == Stream_Kind::Audio && Stream_Field_Get(Record.Pos, Audio_BitRate_Mode) == u"CBR")
-    {
-        const uint64_t Rate = Stream_Field_Get(Record.Pos, Audio_BitRate).UInt64_Parse();
-        if (Rate && Record.Bytes_After_Last > 0)
-        {
-            const uint64_t Rest = static_cast<uint64_t>(Record.Bytes_After_Last) * 8 * Clock / Rate;
-            const uint64_t Frame = Mpeg_Audio_Frame_Duration(Record.Pos);
-            Duration += Frame ? Rest / Frame * Frame : Rest;
-        }
-    }
-    return Duration;
+    auto Rest = static_cast<double>(Record.Dts.Step());
+    if (Record.Picture_Duration > 0)
+        Rest = static_cast<double>(std::max<uint64_t>(Record.Pictures_After_Last, 1)) * Record.Picture_Duration;
+    else if (Record.Byte_Duration > 0)
+        Rest = static_cast<double>(std::max<int64_t>(Record.Bytes_After_Last, 0)) * Record.Byte_Duration;
+    if (Record.Frame_Duration > 0)
+        Rest = std::floor(Rest / Record.Frame_Duration) * Record.Frame_Duration;
+    return *Elapsed + static_cast<uint64_t>(std::llround(Rest));
 }
 
 /// A clock that was set anew within the file tells nothing: the durations have to fit the size of the file.

@@ -148,7 +148,6 @@ bool File_MpegTs::Sync_Seek()
 
 void File_MpegTs::Sync_First_Found()
 {
-    Parse_Accept();
     Options_Changed();
     State = std::make_unique<Ts_Shared_State>();
     for (const uint8_t Own_Table : {0, 1}) // the program association and conditional access tables
@@ -176,6 +175,8 @@ bool File_MpegTs::Sync_Verify()
             Sync_Locked = false;
             return true;
         }
+        if (!Is_Accepted() && !Acceptance_Check(Current))
+            return false;
         if (Duplicates.Is_Wanted())
             Duplicate_Write();
         auto& Record = State->Pids[Current.Pid()];
@@ -189,6 +190,29 @@ bool File_MpegTs::Sync_Verify()
     if (!State->Transport_Stream_Id_Known && !Without_Programs && Head_End != Unknown &&
         Buffer_Origin + Buffer_Length >= std::min(Head_End, Input_Size))
         Without_Programs_Restart();
+    return false;
+}
+
+/// Text may have the sync byte at regular places too: what tells a transport stream is a program association, or a
+/// packet of a stream that begins. False when it is none.
+bool File_MpegTs::Acceptance_Check(const Packet& Current)
+{
+    constexpr uint64_t Search_Limit = 1024 * 1024;
+    const auto Payload = Current.Payload();
+    if (Current.Starts_Unit() && Payload.size() >= 4)
+    {
+        const size_t Section = 1 + size_t{Payload[0]};
+        const bool Is_Association = !Current.Pid() && Section + 1 < Payload.size() && !Payload[Section] &&
+                                    (Payload[Section + 1] & 0xC0) == 0x80;
+        if (Is_Association || Integer_BE<3>(Payload.data()) == 1)
+        {
+            Parse_Accept();
+            return true;
+        }
+    }
+    if (Buffer_Origin + Buffer_Cursor <= Sync_First_Offset + Search_Limit)
+        return true;
+    Parse_Reject();
     return false;
 }
 
@@ -273,7 +297,7 @@ void File_MpegTs::Without_Programs_Restart()
     {
         auto& Record = State->Pids[Index];
         Record.Payload_Kind = Ts_Payload::Pes;
-        for (const auto What : {Ts_Search::Payload_Start, Ts_Search::Pcr_First, Ts_Search::Timestamp_First})
+        for (const auto What : {Ts_Search::Payload_Start, Ts_Search::Pcr, Ts_Search::Timestamp_First})
             Record.Search(What);
     }
     Stream_Field_Set(0, General_Format_Profile, u"No PAT/PMT", Field_Write::Replace);
@@ -283,22 +307,12 @@ void File_MpegTs::Without_Programs_Restart()
 
 void File_MpegTs::Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr)
 {
-    if (Record.Searches(Ts_Search::Pcr_Last) && (!Record.Searches(Ts_Search::Timestamp_Last) || Record.Is_Pcr))
-    {
-        Record.Pcr_Last = Pcr;
-        if (Is_Filled())
-            Duration_Update(Record);
-    }
-    if (Record.Searches(Ts_Search::Pcr_First))
-    {
-        Record.Pcr_First = Record.Pcr_Last = Pcr;
-        Record.Search_Stop(Ts_Search::Pcr_First);
-        Record.Search(Ts_Search::Pcr_Last);
-    }
-    if (Record.Pcr_Span_Done || Record.Pcr_First == Ts_Pid_Record::Pcr_None)
+    if (!Record.Searches(Ts_Search::Pcr))
         return;
-    const uint64_t Span = Pcr + (Pcr < Record.Pcr_First ? Ts_Pid_Record::Pcr_Range : 0) - Record.Pcr_First;
-    if (Span <= Pcr_Span_Needed)
+    Record.Pcr.Reading_Add(Pcr);
+    if (Is_Filled() && (!Record.Searches(Ts_Search::Timestamp_Last) || Record.Is_Pcr))
+        Duration_Update(Record);
+    if (Record.Pcr_Span_Done || Record.Pcr.Elapsed().value_or(0) <= Pcr_Span_Needed)
         return;
     Record.Pcr_Span_Done = true;
     Head_Close();
@@ -308,7 +322,7 @@ void File_MpegTs::Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr)
 void File_MpegTs::Head_Close()
 {
     const bool Is_Done = std::ranges::none_of(State->Pids, [](const Ts_Pid_Record& Record) {
-        const bool Clock_Is_New = Record.Pcr_First != Ts_Pid_Record::Pcr_None && !Record.Pcr_Span_Done;
+        const bool Clock_Is_New = Record.Pcr.First() && !Record.Pcr_Span_Done;
         return Clock_Is_New || (Record.Payload_Kind == Ts_Payload::Pes && Record.Searches(Ts_Search::Payload_Start));
     });
     if (Is_Done)
@@ -511,10 +525,9 @@ void File_MpegTs::Input_Jumped()
     for (auto& Record : State->Pids)
     {
         Record.Section_Parser.reset();
-        Record.Search_Stop(Ts_Search::Pcr_First);
-        Record.Pcr_Last = Ts_Pid_Record::Pcr_None;
-        if (Record.Pcr_First != Ts_Pid_Record::Pcr_None)
-            Record.Search(Ts_Search::Pcr_Last);
+        Record.Pcr.Gap_Mark();
+        if (!Record.Pcr.First())
+            Record.Search_Stop(Ts_Search::Pcr);
         if (!Record.Pes_Parser)
             continue;
         Record.Search_Stop(Ts_Search::Timestamp_First);

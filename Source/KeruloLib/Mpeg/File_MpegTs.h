@@ -37,6 +37,7 @@ private:
 
     Packet Packet_At(size_t Position) const;
     bool Packets_Begin_At(size_t Position) const;
+    bool Acceptance_Check(const Packet& Current);
     bool Packet_Is_Wanted(const Ts_Pid_Record& Record, const Packet& Current) const;
     void Duplicate_Write();
     template<class Function>

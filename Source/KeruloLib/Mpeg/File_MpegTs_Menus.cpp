@@ -71,8 +71,8 @@ void File_MpegTs::Menu_Populate(uint16_t Number, Ts_Program_Record& Program)
         Descriptions.Add(
             Number_Format_DecHex(Elementary_Pid) + u" (" + Format + (Language.empty() ? u"" : u", ") + Language + u")");
     }
-    if (const auto& Clock = State->Pids[Program.Pcr_Pid]; Clock.Is_Pcr && Clock.Pcr_First != Ts_Pid_Record::Pcr_None)
-        Delay = Text_String::Number_Make(static_cast<double>(Clock.Pcr_First) / 27'000, 6);
+    if (const auto& Clock = State->Pids[Program.Pcr_Pid]; Clock.Is_Pcr && Clock.Pcr.First())
+        Delay = Text_String::Number_Make(static_cast<double>(*Clock.Pcr.First()) / 27'000, 6);
 
     if (Menu_Is_Wanted(Program))
     {

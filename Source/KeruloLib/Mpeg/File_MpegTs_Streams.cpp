@@ -278,13 +278,10 @@ void File_MpegTs::Captions_Merge(const Ts_Pid_Record& Record)
 /// The clock of a program tells how long the stream is.
 void File_MpegTs::Duration_Update(Ts_Pid_Record& Record)
 {
-    if (Record.Pcr_First == Ts_Pid_Record::Pcr_None || Record.Pcr_Last == Ts_Pid_Record::Pcr_None)
-        return;
-    if (Record.Pcr_Last < Ts_Pid_Record::Pcr_Range / 2 && Record.Pcr_First > Ts_Pid_Record::Pcr_Range / 2)
-        Record.Pcr_Last += Ts_Pid_Record::Pcr_Range;
-    if (Record.Pcr_Last <= Record.Pcr_First)
-        return; // set back, or read once: the streams tell it
-    const double Duration = static_cast<double>(Record.Pcr_Last - Record.Pcr_First) / 27'000;
+    const auto Elapsed = Record.Pcr.Elapsed();
+    if (!Elapsed || !*Elapsed)
+        return; // read once, or set back where nobody looked: the streams tell it
+    const double Duration = static_cast<double>(*Elapsed) / 27'000;
     const auto Text = Text_String::Number_Make(Duration, 6);
     const double Known = Stream_Field_Get(0, General_Duration).Float64_Parse();
     constexpr double Shorter_Much = 700;

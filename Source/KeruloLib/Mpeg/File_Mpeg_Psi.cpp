@@ -237,8 +237,7 @@ void File_Mpeg_Psi::Pmt_Read()
     if (auto* const Pcr = Shared_State->Pid_Find(PCR_PID))
     {
         Pcr->Is_Pcr = true;
-        if (Pcr->Pcr_First == Ts_Pid_Record::Pcr_None)
-            Pcr->Search(Ts_Search::Pcr_First);
+        Pcr->Search(Ts_Search::Pcr);
     }
     Service_Tables_Open();
 }
@@ -278,7 +277,7 @@ void File_Mpeg_Psi::Elementary_Stream_List(Ts_Program_Record& Program, uint16_t 
         Stream.Payload_Kind = Ts_Payload::Pes;
         Stream.Stream_Type = Stream_Type;
         Stream.Search(Ts_Search::Payload_Start);
-        Stream.Search(Ts_Search::Pcr_First);
+        Stream.Search(Ts_Search::Pcr);
     }
     if (Stream.Program_Numbers.front() != Context.Table_Id_Extension)
         return;

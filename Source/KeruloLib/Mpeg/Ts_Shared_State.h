@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Mpeg/Clock_Sum.h"
 #include "KeruloLib/Settings/Stream_Field.h"
 
 #include <bitset>
@@ -118,10 +119,9 @@ enum class Ts_Search : uint8_t
 {
     Payload_Start = 1 << 0,    ///< packets that begin a payload unit
     Payload_Continue = 1 << 1, ///< all packets
-    Pcr_First = 1 << 2,
-    Pcr_Last = 1 << 3,
-    Timestamp_First = 1 << 4, ///< the first timestamps of its PES packets
-    Timestamp_Last = 1 << 5,
+    Pcr = 1 << 2,
+    Timestamp_First = 1 << 3, ///< the first timestamps of its PES packets
+    Timestamp_Last = 1 << 4,
 };
 
 /// One PID. It owns the parsers of what the PID carries: keep no reference to it while the list of PIDs is rebuilt.
@@ -169,10 +169,7 @@ public:
     uint64_t Scrambled_Count = 0;     ///< packets
     static constexpr uint8_t Type_Avc = 0x1B;
     static constexpr uint8_t Type_Mvc = 0x20;
-    static constexpr uint64_t Pcr_None = static_cast<uint64_t>(-1);
-    static constexpr uint64_t Pcr_Range = (uint64_t{1} << 33) * 300; ///< it begins anew after that
-    uint64_t Pcr_First = Pcr_None;                                   ///< at 27 MHz
-    uint64_t Pcr_Last = Pcr_None;
+    Clock_Sum Pcr = {27'000'000, (uint64_t{1} << 33) * 300};
     bool Pcr_Span_Done = false; ///< the clock went on long enough to know the streams
 
 private:

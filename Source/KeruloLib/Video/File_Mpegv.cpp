@@ -34,6 +34,7 @@ File_Mpegv::File_Mpegv()
 
 void File_Mpegv::Input_Jumped()
 {
+    Is_Whole = false;
     Time_Code_Last.reset();
     Picture.Temporal_Reference.reset();
     Frames.clear();
@@ -234,7 +235,7 @@ void File_Mpegv::Picture_Extension_Read()
         Progressive_Count += Progressive;
         Picture.Top_Field_First ? Top_First_Count++ : Bottom_First_Count++;
         if (Repeat_First_Field)
-            Fields_Since_Last += !Sequence_More.Progressive ? 1 : Top_Field_First ? 4 : 2;
+            Fields_Shown += !Sequence_More.Progressive ? 1 : Top_Field_First ? 4 : 2;
 
         static constexpr std::u16string_view Types = u"?IPBD???";
         auto& Shown = Frames[Frames_Base + *Picture.Temporal_Reference];
@@ -266,7 +267,7 @@ void File_Mpegv::Gop_Header_Read()
     }
     Time_Code_Last = Time_Code;
     Time_Code_Count++;
-    Fields_Since_Last = 0;
+    Fields_Before_Last = Fields_Shown;
 }
 
 void File_Mpegv::Picture_Header_Read()
@@ -309,7 +310,7 @@ void File_Mpegv::Picture_Header_Read()
         Frame_Count++;
         Frame_Counter++;
         B_Frame_Count += Type == 3;
-        Fields_Since_Last += 2;
+        Fields_Shown += 2;
     }
     if (Is_Filled())
         return;
@@ -372,16 +373,23 @@ int64_t File_Mpegv::Time_Code_Frame(uint32_t Time_Code) const
     return Number;
 }
 
+/// Where pictures were passed over the time codes tell how many.
 void File_Mpegv::Duration_Conclude()
 {
-    if (!Time_Code_First || !Time_Code_Last || Frame_Rate() <= 0)
+    if (Frame_Rate() <= 0)
         return;
-    const int64_t Span = Time_Code_Frame(*Time_Code_Last) - Time_Code_Frame(*Time_Code_First);
-    if (Span < 0 || (!Span && Time_Code_Count > 1))
-        return; // time codes that stand still or begin again tell nothing
-    const double Duration = (Span + Fields_Since_Last / 2.0) * 1000 / Frame_Rate();
-    if (Duration > 0)
-        Stream_Field_Set(0, Video_Duration, std::llround(Duration));
+    double Shown = Fields_Shown / 2.0;
+    if (Is_Subparser || !Is_Whole)
+    {
+        if (!Time_Code_First || !Time_Code_Last)
+            return;
+        const int64_t Span = Time_Code_Frame(*Time_Code_Last) - Time_Code_Frame(*Time_Code_First);
+        if (Span < 0 || (!Span && Time_Code_Count > 1))
+            return; // time codes that stand still or begin again tell nothing
+        Shown = Span + (Fields_Shown - Fields_Before_Last) / 2.0;
+    }
+    if (Shown > 0)
+        Stream_Field_Set(0, Video_Duration, std::llround(Shown * 1000 / Frame_Rate()));
 }
 
 void File_Mpegv::Streams_Conclude()

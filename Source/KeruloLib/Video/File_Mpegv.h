@@ -167,7 +167,9 @@ private:
     std::optional<uint32_t> Time_Code_First; ///< as the header of a group of pictures holds it, with its flags
     std::optional<uint32_t> Time_Code_Last;
     uint64_t Time_Code_Count = 0;
-    uint64_t Fields_Since_Last = 0; ///< shown since the last time code
+    uint64_t Fields_Shown = 0;
+    uint64_t Fields_Before_Last = 0; ///< the last time code
+    bool Is_Whole = true;            ///< nothing was passed over
 
     std::unique_ptr<File_DtvccTransport> Cc_Transport;
     std::unique_ptr<File_DtvccTransport> Dvd_Cc_Transport;

@@ -95,19 +95,23 @@ TEST(File_MpegPs, Dvd_Packets)
                             "Audio 0 ID=160", "Audio 0 Format=PCM", "Audio 0 Delay=10000.000", "Audio 0 Duration=200"});
 }
 
-TEST(File_MpegPs, Clock_Wraps)
+TEST(File_MpegPs, Clock_Set_Anew)
 {
-    const auto Padding = "\0\0\1\xBE\xFF\xFF"s + std::string(0xFFFF, '\xFF');
-    const auto Found = Feed_Every_Way<File_MpegPs>(
-        Pack() + Packet(0xBD, 8'589'000'000, Pcm()) + Padding + Padding + Packet(0xBD, 1'000'000, Pcm()));
-    Lines_Expect(Found, {"Audio 0 Duration=21595"});
+    // Four packets of 100 ms each.
+    constexpr uint64_t Range = uint64_t{1} << 33;
+    for (const auto& Times : {std::array<uint64_t, 4>{Range - 18000, Range - 9000, 0, 9000},
+             {900'000, 909'000, 0, 9000}, {0, 9000, 90000 * 60 * 60, 90000 * 60 * 60 + 9000}})
+    {
+        auto Stream = Pack();
+        for (const auto Time : Times)
+            Stream += Packet(0xBD, Time, Pcm());
+        Lines_Expect(Feed_Every_Way<File_MpegPs>(Stream), {"Audio 0 Duration=400"});
+    }
 }
 
 TEST(File_MpegPs, Durations_That_The_Size_Contradicts)
 {
-    // Somebody has put two recordings together.
-    const auto Found =
-        Feed_Every_Way<File_MpegPs>(Pack() + Packet(0xBD, 0, Pcm()) + Packet(0xBD, 90000 * 60 * 60, Pcm()));
+    const auto Found = Feed_Every_Way<File_MpegPs>(Pack() + Packet(0xBD, 0, Pcm()) + Packet(0xBD, 90000 * 10, Pcm()));
     Lines_Expect(Found, {"Audio 0 Duration=201"}); // by its size
 }
 

@@ -128,6 +128,13 @@ TEST(File_MpegTs, Describes_A_Recording_In_Every_Form)
         {"General 0 Format=MPEG-TS 188+16", "Video 0 Duration=2000", "Menu 0 ServiceName=News"});
 }
 
+TEST(File_MpegTs, Adds_Up_Recordings_In_One_File)
+{
+    const auto Packets = Recording();
+    Lines_Expect(
+        Feed_Every_Way<File_MpegTs>(Packets + Packets), {"General 0 Duration=3920.000000", "Video 0 Duration=4000"});
+}
+
 TEST(File_MpegTs, Describes_A_Single_Picture)
 {
     for (const auto& [Codec, Format] :
@@ -162,7 +169,7 @@ TEST(File_MpegTs, Damaged_Packets_End_With_The_Next)
         Stream.Unit(0x200, "\0\0\1\xE5\0\0\x80\0\0"s + std::string(100, 'd'));
     }
     const auto Found = Feed_Every_Way<File_MpegTs>(Stream.Bytes);
-    Lines_Expect(Found, {"Video 0 ID=512", "Video 0 Duration=440"});
+    Lines_Expect(Found, {"Video 0 ID=512", "Video 0 Duration=480"});
     EXPECT_EQ(Found.find("Video 1"), std::string::npos);
 }
 
@@ -193,9 +200,9 @@ TEST(File_MpegTs, Describes_A_Stream_Up_To_Its_Replacement)
         for (int Picture = 0; Picture < 5; Picture++, Time += 18000)
             Stream.Pes(0xE0, std::string(300, 'd'), Time);
         if (Stream_Type == 0x02)
-            Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=800"});
+            Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=1000"});
     }
-    Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=2800"});
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), {"Video 0 Format=HEVC", "Video 0 Duration=3000"});
 }
 
 TEST(File_MpegTs, Describes_Streams_Without_Programs)
@@ -304,16 +311,18 @@ TEST(File_MpegTs, Gives_Up_What_Is_Scrambled)
 
 TEST(File_MpegTs, Is_Not_What_Only_Has_The_Sync_Byte_At_Regular_Places)
 {
-    // A table of text, and one of numbers.
+    // Tables of text and of numbers.
     const auto Row = "Germany;DE;49;" + std::string(Packet_Size - 15, ' ') + "\n";
+    std::string Words;
     std::string Text;
     std::string Numbers;
     for (int Count = 0; Count < 600; Count++)
     {
         Text += Row;
+        Words += "G" + std::to_string(1000000 + Count * 7919) + std::string(Packet_Size - 8, 'x');
         Numbers += "\x47" + Bytes_LE(Count, 3) + std::string(Packet_Size - 4, '\0');
     }
-    for (const auto& Bytes : {Text, Numbers})
+    for (const auto& Bytes : {Text, Words, Numbers})
     {
         File_MpegTs Parser;
         Feed(Parser, Bytes);

@@ -169,7 +169,8 @@ TEST(File_Mpegv, Aspect_Ratios)
 TEST(File_Mpegv, Durations_From_Time_Codes)
 {
     // Groups of 10 pictures.
-    const auto Duration = [](unsigned Rate, std::initializer_list<std::string> Gops) {
+    bool Is_Subparser = true; // a container may leave some out
+    const auto Duration = [&](unsigned Rate, std::initializer_list<std::string> Gops) {
         std::string Stream = Sequence{.Rate = Rate}.Bytes();
         for (const auto& Header : Gops)
         {
@@ -178,6 +179,7 @@ TEST(File_Mpegv, Durations_From_Time_Codes)
                 Stream += Picture{Number}.Bytes();
         }
         File_Mpegv Parser;
+        Parser.Is_Subparser = Is_Subparser;
         return Lines_Of(Feed(Parser, Stream), {"Duration"});
     };
     EXPECT_EQ(Duration(3, {Gop(0, 0, 0)}), "Duration=400\n");
@@ -188,6 +190,11 @@ TEST(File_Mpegv, Durations_From_Time_Codes)
     EXPECT_EQ(Duration(4, {Gop(0, 0, 0), Gop(1, 0, 0)}), "Duration=60394\n");
     EXPECT_EQ(Duration(4, {Gop(0, 0, 0, true), Gop(10, 0, 0, true)}), "Duration=600333\n");
     EXPECT_EQ(Duration(4, {Gop(0, 59, 29, true), Gop(1, 0, 2, true)}), "Duration=367\n");
+
+    // Recordings that were joined: all pictures are there.
+    Is_Subparser = false;
+    for (const auto& Second : {Gop(0, 0, 0), Gop(0, 40, 12), Gop(2, 0, 0)})
+        EXPECT_EQ(Duration(3, {Gop(1, 0, 0), Second}), "Duration=800\n");
 }
 
 TEST(File_Mpegv, Pulldown_And_Groups_Of_Pictures)
