@@ -8,6 +8,8 @@ namespace
 {
 using Value_Run = Mpeg4_Sample_Table::Value_Run;
 
+constexpr uint32_t Samples_Enough = 300; ///< to describe a track
+
 /// The duration of most samples. Of two that are equally usual it is the later one.
 uint32_t Duration_Usual(const Mpeg4_Sample_Table::Value_Runs& Durations)
 {
@@ -160,6 +162,8 @@ void File_Mpeg4::Samples_Map()
             Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
             Durations_Doubt(Dv->Stts_Ranges, Mpeg4_Sample_Table::Range_Of(Table.Sizes).Count);
         }
+        if (Library_Settings::Get().ParseSpeed_Read() < 1 && !Track.Parser->Is_All_Wanted())
+            Table.Samples_Limit(Samples_Enough);
         Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);

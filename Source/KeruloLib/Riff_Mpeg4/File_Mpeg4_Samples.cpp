@@ -2,12 +2,6 @@
 
 namespace
 {
-/// With a parse speed below 1 the beginning of the tables is enough.
-size_t Entries_Limit()
-{
-    return Library_Settings::Get().ParseSpeed_Read() >= 1 ? SIZE_MAX : 300;
-}
-
 /// Makes room for a table's entries and no more; false when the track has that table already.
 template<class Entry>
 bool Table_Begin(std::vector<Entry>& Table, size_t Count)
@@ -38,7 +32,7 @@ uint32_t File_Mpeg4::Table_Entries_Take(uint64_t Count)
 void File_Mpeg4::Chunk_Offsets_Read()
 {
     Buffer_Skip_Bytes(4); // version and flags
-    const auto Count = std::min<size_t>(Table_Count_Read(4), Entries_Limit());
+    const auto Count = Table_Count_Read(4);
     auto& Offsets = Track_Current().Samples.Chunk_Offsets;
     if (!Table_Begin(Offsets, Count))
         return;
@@ -49,7 +43,7 @@ void File_Mpeg4::Chunk_Offsets_Read()
 void File_Mpeg4::Chunk_Offsets64_Read()
 {
     Buffer_Skip_Bytes(4); // version and flags
-    const auto Count = std::min<size_t>(Table_Count_Read(8), Entries_Limit());
+    const auto Count = Table_Count_Read(8);
     auto& Offsets = Track_Current().Samples.Chunk_Offsets;
     if (!Table_Begin(Offsets, Count))
         return;
@@ -60,7 +54,7 @@ void File_Mpeg4::Chunk_Offsets64_Read()
 void File_Mpeg4::Sample_To_Chunk_Read()
 {
     Buffer_Skip_Bytes(4); // version and flags
-    const auto Count = std::min<size_t>(Table_Count_Read(12), Entries_Limit());
+    const auto Count = Table_Count_Read(12);
     auto& Runs = Track_Current().Samples.Chunk_Runs;
     if (!Table_Begin(Runs, Count))
         return;

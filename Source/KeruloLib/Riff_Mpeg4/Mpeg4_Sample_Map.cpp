@@ -62,6 +62,14 @@ void Mpeg4_Sample_Table::Duration_Check(uint64_t Time)
     Samples_Checked = Durations.back().Count;
 }
 
+void Mpeg4_Sample_Table::Samples_Limit(uint32_t Count)
+{
+    auto Run = Sizes.begin();
+    for (; Run != Sizes.end() && Count; ++Run)
+        Count -= Run->Count = std::min(Run->Count, Count);
+    Sizes.erase(Run, Sizes.end());
+}
+
 /// Passes over samples of the chunk; false when none of them is to be read.
 bool Mpeg4_Sample_Map::Track_Position::Samples_Pass(uint32_t Count)
 {

@@ -49,6 +49,9 @@ struct Mpeg4_Sample_Table
     /// How long all samples last. Where some have no duration the times of the fragments tell it.
     uint64_t Duration_Total() const;
 
+    /// Forgets the samples behind the first ones.
+    void Samples_Limit(uint32_t Count);
+
     std::vector<uint64_t> Chunk_Offsets;
     std::vector<Chunk_Run> Chunk_Runs;
     Value_Runs Sizes;

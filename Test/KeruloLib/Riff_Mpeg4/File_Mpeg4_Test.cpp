@@ -93,6 +93,19 @@ TEST(File_Mpeg4, Dv_Without_Its_Name)
     }
 }
 
+TEST(File_Mpeg4, All_Frames_At_Any_Parse_Speed)
+{
+    auto Frames = Dv_Frames_Spoiled(6);
+    Frames.resize(400, Frames.back().substr(0, 960)); // most of them cut short
+    for (const auto Order : Layouts)
+    {
+        const auto Movie = Mov_File(Frames).Bytes(Order);
+        const auto Events = Dv_Analysis<File_Mpeg4>(Movie, {65536}, u"1", u"0").Events;
+        EXPECT_EQ(std::ranges::count(Events, '\n'), 400);
+        EXPECT_EQ(Events, Dv_Analysis<File_Mpeg4>(Movie).Events);
+    }
+}
+
 TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
 {
     const struct
