@@ -266,7 +266,8 @@ TEST(File_Mpeg4, Descriptions)
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
         {"-f lavfi -i sine=sample_rate=16000 -t 1 -c:a libspeex", "mov", {"Audio 0 Format=Speex"}},
         // Longer than what the parser of the track gets to see.
-        {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video", "mov", {"Video 0 Duration=14000"}},
+        {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video -tag:v hdv3", "mov",
+            {"Video 0 Duration=14000", "Video 0 Format=MPEG Video", "Video 0 Colorimetry=4:2:0"}},
     };
     for (const auto& [Arguments, Extension, Lines] : Cases)
     {

@@ -41,7 +41,7 @@ TEST(Tables, Row_Counts)
         {Tables::Matroska_Audio, 34},
         {Tables::Matroska_Text, 11},
         {Tables::Mpeg4_Brands, 57},
-        {Tables::Mpeg4_Video, 120},
+        {Tables::Mpeg4_Video, 129},
         {Tables::Mpeg4_Audio, 35},
         {Tables::Mpeg4_Text, 5},
         {Tables::Real_Video, 5},
