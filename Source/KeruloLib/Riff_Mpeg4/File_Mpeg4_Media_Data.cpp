@@ -1,6 +1,7 @@
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Frame_Spacing.h"
 
 #include <utility>
 
@@ -9,55 +10,6 @@ namespace
 using Value_Run = Mpeg4_Sample_Table::Value_Run;
 
 constexpr uint32_t Samples_Enough = 300; ///< to describe a track
-
-/// The duration of most samples. Of two that are equally usual it is the later one.
-uint32_t Duration_Usual(const Mpeg4_Sample_Table::Value_Runs& Durations)
-{
-    std::vector<Value_Run> Sorted(Durations.begin(), Durations.end());
-    std::ranges::sort(Sorted, {}, &Value_Run::Value);
-    uint64_t Usual_Count = 0;
-    std::vector<uint32_t> Usual; // in their order
-    for (auto Run = Sorted.begin(); Run != Sorted.end();)
-    {
-        const auto Value = Run->Value;
-        uint64_t Count = 0;
-        for (; Run != Sorted.end() && Run->Value == Value; Run++)
-            Count += Run->Count;
-        if (Count > Usual_Count)
-            Usual.clear();
-        if (Count >= Usual_Count)
-            Usual.push_back(Value);
-        Usual_Count = std::max(Usual_Count, Count);
-    }
-    const auto Latest = std::ranges::find_if(Durations.rbegin(), Durations.rend(),
-        [&](const Value_Run& Run) { return std::ranges::binary_search(Usual, Run.Value); });
-    return Latest != Durations.rend() ? Latest->Value : 0;
-}
-
-/// How many frames one of these samples lasts.
-uint64_t Frames_Of(uint32_t Duration, uint32_t Usual)
-{
-    return Usual ? std::max<uint64_t>((uint64_t{Duration} + Usual / 2) / Usual, 1) : 1;
-}
-
-/// The samples whose duration isn't the track's usual one.
-std::vector<Stts_Range> Duration_Changes(const Mpeg4_Sample_Table::Value_Runs& Durations)
-{
-    const auto Usual = Duration_Usual(Durations);
-    std::vector<Stts_Range> Ranges;
-    uint64_t First = 0;
-    for (const auto& [Count, Duration] : Durations)
-    {
-        const auto End = First + Count;
-        const auto Frames = Frames_Of(Duration, Usual);
-        if (Duration != Usual && !Ranges.empty() && Ranges.back().End_Frame == First && Ranges.back().Frames == Frames)
-            Ranges.back().End_Frame = End;
-        else if (Duration != Usual)
-            Ranges.push_back({First, End, Frames});
-        First = End;
-    }
-    return Ranges;
-}
 
 /// A sample that lasts longer than the track has samples is damage: its frames are missed, not reported one by one.
 void Durations_Doubt(std::vector<Stts_Range>& Ranges, uint64_t Samples)
@@ -158,7 +110,7 @@ void File_Mpeg4::Samples_Map()
         if (Dv)
         {
             Dv->Samples_Empty = Samples_Empty(Table.Sizes);
-            Dv->Stts_Ranges = Duration_Changes(std::exchange(Table.Durations, {}));
+            Dv->Stts_Ranges = Mpeg4_Frame_Spacing(std::exchange(Table.Durations, {}), Track.TimeScale).Uneven;
             Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
             Durations_Doubt(Dv->Stts_Ranges, Mpeg4_Sample_Table::Range_Of(Table.Sizes).Count);
         }

@@ -1,4 +1,5 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Frame_Spacing.h"
 
 namespace
 {
@@ -158,34 +159,29 @@ void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto TimeScale = static_cast<float>(Media_TimeScale);
-    const auto Count = Mpeg4_Sample_Table::Range_Of(Durations).Count;
-    Frame_Count_Raise(Count);
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
+    Frame_Count_Raise(Range.Count);
     if (!Media_TimeScale)
         return;
 
-    // The last frame alone may stay longer, or not as long: the rate is still constant.
-    const bool Is_Last_Apart = Durations.size() == 2 && Durations[1].Count == 1;
-    if (Is_Last_Apart)
+    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale);
+    if (Spacing.Frame != 0 && Spacing.Is_Constant())
     {
-        const auto Difference = static_cast<float>(Durations[1].Value) - static_cast<float>(Durations[0].Value);
-        Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference * 1000 / TimeScale, 0), Replace);
-    }
-
-    const auto Range =
-        Is_Last_Apart ? Mpeg4_Sample_Table::Range_Of({Durations[0]}) : Mpeg4_Sample_Table::Range_Of(Durations);
-    if (!Range.Smallest || !Range.Largest)
-        return;
-    const auto Slowest = TimeScale / static_cast<float>(Range.Largest);
-    if (Range.Smallest == Range.Largest)
-    {
-        Stream_Field_Set(Video_FrameRate, Slowest, Replace);
+        if (!Spacing.Uneven.empty())
+        {
+            const auto Difference = (Durations.back().Value - Spacing.Frame) * 1000 / Media_TimeScale;
+            Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference, 0), Replace);
+        }
+        Stream_Field_Set(Video_FrameRate, TimeScale / static_cast<float>(Spacing.Frame), Replace);
         Stream_Field_Set(Video_FrameRate_Mode, u"CFR", Replace);
         return;
     }
-    Stream_Field_Set(Video_FrameRate_Minimum, Slowest, Replace);
+    if (!Range.Smallest)
+        return;
+    Stream_Field_Set(Video_FrameRate_Minimum, TimeScale / static_cast<float>(Range.Largest), Replace);
     Stream_Field_Set(Video_FrameRate_Maximum, TimeScale / static_cast<float>(Range.Smallest), Replace);
     if (Media_Duration_Ms)
         Stream_Field_Set(
-            Video_FrameRate, static_cast<float>(Count) / static_cast<float>(Media_Duration_Ms) * 1000, Replace);
+            Video_FrameRate, static_cast<float>(Range.Count) / static_cast<float>(Media_Duration_Ms) * 1000, Replace);
     Stream_Field_Set(Video_FrameRate_Mode, u"VFR", Replace);
 }

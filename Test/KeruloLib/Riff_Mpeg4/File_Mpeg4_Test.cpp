@@ -116,7 +116,9 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
     } Cases[] = {
         {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 8, 9}, "400"},
         {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 1400}}, {9}, "416"},
-        {{{5, 1000}, {5, 1001}}, {0, 1, 2, 3, 4}, "400"}, // the later one of two that are equally usual counts
+        {{{9, 1000}, {1, 3000}}, {9}, "480"},             // nothing follows that would have been dropped
+        {{{5, 1000}, {5, 1100}}, {0, 1, 2, 3, 4}, "420"}, // the later one of two that are equally usual counts
+        {{{3, 1000}, {2, 1010}, {1, 960}, {4, 1000}}, {}, "399"},    // within a millisecond
     };
     Mov_File File(Dv_Frames_Spoiled(11));
     for (const auto& Case : Cases)
