@@ -3,6 +3,7 @@
 #include "Support/Failing_Drive.h"
 #include "Support/File_Reports.h"
 #include "Support/Mov_File.h"
+#include "Support/Mxf_File.h"
 #include "Support/Temporary_Folder.h"
 
 #include <sys/stat.h>
@@ -74,6 +75,25 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         const auto Summary = Summary_Of(Name);
         for (const auto& Said : Case.Said)
             EXPECT_NE(Summary.find(Said), std::string::npos) << Case.Name << " lacks " << Said << ":\n" << Summary;
+    }
+}
+
+/// Cards and reference movies tell what couldn't be read of the files that hold their media.
+TEST(Read_Failure, Is_Told_Of_The_Media)
+{
+    const auto Frames = Frames_Make(10);
+    const Temporary_Folder Folder;
+    Folder.File_Make("tape.mxf", Mxf_File{.Duration = Frames.size()}.Bytes(Frames));
+    Folder.File_Make("CONTENTS/VIDEO/0001AB.MXF", Mxf_File{.Duration = Frames.size()}.Bytes(Frames));
+    const auto Movie = Folder.File_Make("movie.mxf", Mxf_File{.Duration = 10, .Address = "tape.mxf"}.Bytes({}));
+    const auto Clip = Folder.File_Make("CONTENTS/CLIP/0001AB.XML",
+        "<?xml version=\"1.0\"?><P2Main><ClipContent><EssenceList><Video/></EssenceList></ClipContent></P2Main>");
+    for (const auto& [Name, Media] : {std::pair{Movie, "tape.mxf"}, std::pair{Clip, "CONTENTS/VIDEO/0001AB.MXF"}})
+    {
+        const Failing_Drive Drive(Folder.Root / Media, 3 * Frame_Size, 3 * Frame_Size + 1);
+        const auto Summary = Summary_Of(Name);
+        EXPECT_NE(Summary.find("Frame Count: 10\n"), std::string::npos) << Summary;
+        EXPECT_NE(Summary.find("parts of this file could not be read"), std::string::npos) << Summary;
     }
 }
 

@@ -141,6 +141,11 @@ void File__Analyze::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, 
     for (size_t Field = Described_First; Field < Fields; ++Field)
         if (!Other.Field_By_Index(Kind, Other_Pos, Field).empty())
             Stream_Field_Import(Other, Other_Pos, {Kind, Field}, Pos);
+    // What couldn't be read of the other file is missing here.
+    if (Other.Field_By_Name(Stream_Kind::General, 0, u"Read_Failure").empty())
+        return;
+    Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts", Field_Write::Replace);
+    Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
 }
 
 void File__Analyze::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)
