@@ -1,5 +1,6 @@
 #include "TobalLib/Base64_Url.h"
 
+#include <charconv>
 #include <cstdint>
 
 std::string Base64_Encode(std::string_view Bytes)
@@ -31,6 +32,25 @@ std::string Url_Percent_Encode(std::string_view Text)
             Result.append({'%', Digits[Byte >> 4], Digits[Byte & 0x0F]});
         else
             Result += Char;
+    }
+    return Result;
+}
+
+std::string Url_Percent_Decode(std::string_view Text)
+{
+    std::string Result;
+    for (size_t Position = 0; Position < Text.size(); ++Position)
+    {
+        uint8_t Byte;
+        const auto* const Digits = Text.data() + Position + 1;
+        if (Text[Position] == '%' && Text.size() - Position > 2 &&
+            std::from_chars(Digits, Digits + 2, Byte, 16).ptr == Digits + 2)
+        {
+            Result += static_cast<char>(Byte);
+            Position += 2;
+        }
+        else
+            Result += Text[Position];
     }
     return Result;
 }

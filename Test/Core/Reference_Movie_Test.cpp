@@ -92,8 +92,17 @@ TEST_F(Reference_Movie, Mxf_Without_Essence)
     EXPECT_EQ(Sound(0, u"ID") + ", " + Sound(0, u"MuxingMode"), "2-0, MXF / DV");
     EXPECT_EQ(Sound(1, u"ID") + ", " + Sound(1, u"MuxingMode"), "3, MXF");
 
-    for (const auto& Address :
-        {std::string("none.dv"), std::string("movie.mxf"), "../" + Folder.Root.filename().native() + "/tape.dv"})
+    Folder.File_Make("tape 1%.dv", Stream);
+    for (const char* const Address : {"tape 1%.dv", "./tape%201%25.dv", "file:///Volumes/My%20Disk/tape%201%25.dv",
+             "file://server/tape%201%25.dv", "D:\\Media\\tape 1%.dv", "/media/tape 1%.dv"})
+    {
+        Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = Address}.Bytes({}));
+        Open("movie.mxf");
+        EXPECT_EQ(Core.ByFrame_Text(), Rows) << Address;
+    }
+
+    for (const auto& Address : {std::string("none.dv"), std::string("movie.mxf"), std::string("file:///media/%2e%2e"),
+             "../" + Folder.Root.filename().native() + "/tape.dv"})
     {
         Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = Address}.Bytes({}));
         Open("movie.mxf");

@@ -21,6 +21,7 @@ TEST(Encoding, Base64)
 TEST(Encoding, Url)
 {
     EXPECT_EQ(Url_Percent_Encode("/dir/a b#1?%\x7F\xC3\xA9~_-.dv\n"), "/dir/a%20b%231%3f%25%7f%c3%a9~_-.dv%0a");
+    EXPECT_EQ(Url_Percent_Decode("/dir/a%20b%C3%A9%2F+100%%2g%4"), "/dir/a b\xC3\xA9/+100%%2g%4");
     EXPECT_EQ(Url_Percent_Encode("\"<>[\\]^`{|}\0"s), "%22%3c%3e%5b%5c%5d%5e%60%7b%7c%7d%00");
 }
 

@@ -112,6 +112,7 @@ private:
     Essence* Essence_Described(const std::vector<const Mxf_Set*>& Tracks, const Mxf_Set& Descriptor);
     void Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description);
     void Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description);
+    const Text_String& Address_Resolve(const Text_String& Address);
     void External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks);
     void Muxed_Streams_Conclude(const Essence& Track);
     void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos);
@@ -119,5 +120,7 @@ private:
     void Commercial_Name_Conclude();
 
     std::map<const Mxf_Set*, uint32_t> Numbers_Given; ///< to tracks that have none
-    std::map<Text_String, uint64_t> External_Sizes;   ///< of the other files that hold essence
+    std::map<Text_String, Text_String> Addresses;     ///< of the other files that hold essence, with their names here
+    size_t Addresses_Missing = 0;
+    std::map<Text_String, uint64_t> External_Sizes; ///< of the other files that hold essence
 };

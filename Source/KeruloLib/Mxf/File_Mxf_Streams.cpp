@@ -4,6 +4,9 @@
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Video/Mpegv_Names.h"
+#include "TobalLib/Base64_Url.h"
+#include "TobalLib/Disk_File.h"
+#include "TobalLib/Platform/Platform.h"
 
 #include <ranges>
 #include <set>
@@ -13,6 +16,7 @@ namespace
 constexpr auto Replace = Field_Write::Replace;
 constexpr uint8_t Layout_Separate_Fields = 1;
 constexpr size_t Addresses_Maximum = 10; ///< tried for a track; writers give one or two
+constexpr size_t Missing_Maximum = 100;  ///< files looked for in vain, each in what may be a large folder
 
 /// Empty without a month: writers that have no clock leave all of it 0.
 Text_String Timestamp_Text(uint64_t Time)
@@ -115,6 +119,31 @@ void File_Mxf::Package_Conclude(const Mxf_Set& Package)
             External_Conclude(*Descriptor, Tracks);
 }
 
+/// The file that a locator leads to, seen from the folder of this one; empty when there is none. Many programs write
+/// URLs. Nothing leads out of the folder: of a place elsewhere the last name is looked for.
+const Text_String& File_Mxf::Address_Resolve(const Text_String& Address)
+{
+    if (const auto Known = Addresses.find(Address); Known != Addresses.end())
+        return Known->second;
+    if (Addresses_Missing >= Missing_Maximum)
+        return Text_String::Empty();
+
+    const auto Is_There = [this](const Text_String& Name) {
+        return Name.find(u"..") == Text_None && Disk_File::Path_Exists(Media_File_Path(*this, Name));
+    };
+    auto& Found = Addresses[Address];
+    if (Is_There(Address))
+        return Found = Address;
+    auto Name = Platform::Name_From_Native(Url_Percent_Decode(Platform::Native_Name(Address)));
+    const bool Is_Absolute = Name.starts_with(u'/') || Name.starts_with(u'\\') || Name.find(u':') != Text_None;
+    if (Is_Absolute)
+        Name.erase(0, Name.find_last_of(u"/\\:") + 1);
+    if (Is_There(Name))
+        return Found = Name;
+    Addresses_Missing++;
+    return Found;
+}
+
 /// The essence is in another file. Its locators are tried in turn.
 void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks)
 {
@@ -133,18 +162,26 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
         Duration_Set(Kind, Pos, **Track);
     }
+    bool Is_Found = false;
     for (const auto* const Locator : Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
     {
-        const auto& Address = Locator->Address;
-        const bool Leads_Out = Address.find(u"..") != Text_None;
-        const auto Found = Media_File_Merge(*this, *Settings, Address, !Leads_Out, Kind, Pos, true);
+        const auto& Name = Address_Resolve(Locator->Address);
+        if (Name.empty())
+            continue;
+        const auto Found = Media_File_Merge(*this, *Settings, Name, true, Kind, Pos, true);
         if (!Found.Is_Found)
             continue;
+        Is_Found = true;
         Stream_Field_Erase_Named(Kind, Pos, u"Source_Info");
-        External_Sizes[Address] = Found.Size;
+        External_Sizes[Name] = Found.Size;
         if (Found.Format == u"MXF")
             Stream_Field_Set_Named(Kind, Pos, u"MuxingMode", Found.Format, Replace);
         break;
+    }
+    if (!Is_Found)
+    {
+        Stream_Field_Set_Named(Kind, Pos, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
+        Stream_Field_Set_Named(Kind, Pos, u"Source_Info", u"Missing", Replace);
     }
     Descriptor_Apply(Descriptor, Kind, Pos);
 }
