@@ -313,11 +313,16 @@ void File__Analyze::General_Title_Tidy()
     }
 
     // Numbered genres, as tags write them. A decade such as "80s" is none.
-    const auto& Genre = Stream_Field_Get(0, General_Genre);
-    if (Genre.empty() || Genre.size() > 3 || Genre[0] < u'0' || Genre[0] > u'9')
-        return;
-    const Text_String Term = u"Genre_" + Text_String(3 - Genre.size(), u'0') + Genre;
-    const auto Name = Library_Settings::Get().Term_Translate(Term);
-    if (Name != Term || Genre.size() < 3)
-        Stream_Field_Set(0, General_Genre, Name, Field_Write::Replace);
+    auto Genres = Values_Split(Stream_Field_Get(0, General_Genre));
+    for (auto& Genre : Genres)
+    {
+        if (Genre.empty() || Genre.size() > 3 || Genre[0] < u'0' || Genre[0] > u'9')
+            continue;
+        const Text_String Term = u"Genre_" + Text_String(3 - Genre.size(), u'0') + Genre;
+        const auto Name = Library_Settings::Get().Term_Translate(Term);
+        if (Name != Term || Genre.size() < 3)
+            Genre = Name;
+    }
+    if (const auto Names = Genres.Text_Join(); Names != Stream_Field_Get(0, General_Genre))
+        Stream_Field_Set(0, General_Genre, Names, Field_Write::Replace);
 }

@@ -57,6 +57,14 @@ Text_String Number_Tidy(const Text_String& Text, int Decimals)
     return Text_String::Number_Make(Text.Float64_Parse(), Decimals);
 }
 
+/// "(17)" and "17" are the number of a genre, which gets its name later. 255 is none.
+Text_String Genre_Tidy(Text_String Genre)
+{
+    if (Genre.starts_with(u'('))
+        Genre = Genre.Between_Extract(u"(", u")");
+    return Genre == u"255" ? Text_String() : Genre;
+}
+
 /// Players count the tenths of microseconds since 1601.
 Text_String Player_Date(const Text_String& Text)
 {
@@ -68,7 +76,7 @@ const File_Id3v2::Frame_Row File_Id3v2::Frames[] = {
     {"TAL", "TALB", &File_Id3v2::Text_Frame_Read, General_Album},
     {"TBP", "TBPM", &File_Id3v2::Text_Frame_Read, General_BPM},
     {"TCM", "TCOM", &File_Id3v2::Text_Frame_Read, General_Composer},
-    {"TCO", "TCON", &File_Id3v2::Text_Frame_Read, General_Genre},
+    {"TCO", "TCON", &File_Id3v2::Genre_Frame_Read, General_Genre},
     {"TCR", "TCOP", &File_Id3v2::Text_Frame_Read, General_Copyright},
     {"TDA", "TDAT", &File_Id3v2::Day_Frame_Read},
     {"TEN", "TENC", &File_Id3v2::Text_Frame_Read, General_Encoded_Library},
@@ -216,7 +224,6 @@ uint64_t File_Id3v2::Extended_Header_Size()
 /// Reads the name, finds its row, and gives the size of the data.
 uint64_t File_Id3v2::Frame_Header_Read()
 {
-    Frames_Read++;
     const auto Name = Buffer_Read_Bytes(Version == 2 ? 3 : 4);
     uint64_t Size = 0;
     uint16_t Flags = 0;
@@ -224,17 +231,55 @@ uint64_t File_Id3v2::Frame_Header_Read()
         Size = Buffer_Read_Int24BE();
     else
     {
-        const auto Bytes = Buffer_Read_Span(4);
-        if (!Bytes.empty())
-            Size = Version == 4 ? Size7_Of(Bytes.data()) : Integer_BE<4>(Bytes.data());
+        Size = Buffer_Read_Int32BE();
         Flags = Buffer_Read_Int16BE();
+        if (Version == 4)
+            Size = Frame_Size_Resolve(static_cast<uint32_t>(Size));
     }
+    if (Span_Is_Healthy())
+        Frames_Read++;
     const auto* const Found =
         std::ranges::find(Frames, std::string_view(Name), Version == 2 ? &Frame_Row::Name_Short : &Frame_Row::Name);
     Frame = Found != std::end(Frames) && !Name.empty() ? Found : nullptr;
     Frame_Unsynchronised = Version == 4 && (Unsynchronised || Flags & 2);
     Frame_Length_Told = Version == 4 && Flags & 1;
     return Size;
+}
+
+/// Sizes of version 4 have seven bits in a byte. Old versions of iTunes wrote plain numbers: the first frame for which
+/// that makes a difference tells, by what follows it.
+uint64_t File_Id3v2::Frame_Size_Resolve(uint32_t Plain)
+{
+    const uint64_t Size =
+        (Plain >> 24 & 0x7F) << 21 | (Plain >> 16 & 0x7F) << 14 | (Plain >> 8 & 0x7F) << 7 | (Plain & 0x7F);
+    if (Size == Plain)
+        return Size;
+    if (!Sizes_Known)
+    {
+        Sizes_Plain = Plain & 0x80808080 || Follower_Of(Plain) > Follower_Of(Size);
+        Sizes_Known = Span_Is_Healthy();
+    }
+    return Sizes_Plain ? Plain : Size;
+}
+
+/// What stands behind so many bytes of data.
+File_Id3v2::Follower File_Id3v2::Follower_Of(uint64_t Size)
+{
+    const uint64_t Left = Tag_End - Span_Position();
+    if (Size >= Left)
+        return Size == Left ? Follower::End : Follower::None;
+    const size_t Count = std::min<uint64_t>(Left - Size, 4);
+    if (Span_Left() < Size + Count)
+    {
+        if (!Span_Is_Complete() && Size < Frame_Maximum - Padding_Maximum)
+            Span_Wait_More();
+        return Follower::None;
+    }
+    const std::span Name(Buffer_Data + Buffer_Cursor + Span_Offset + Size, Count);
+    if (std::ranges::count(Name, 0) == static_cast<ptrdiff_t>(Count))
+        return Follower::End;
+    const auto Is_Name = [](uint8_t Char) { return (Char >= 'A' && Char <= 'Z') || (Char >= '0' && Char <= '9'); };
+    return Count == 4 && std::ranges::all_of(Name, Is_Name) ? Follower::Frame : Follower::None;
 }
 
 void File_Id3v2::Span_Data_Read()
@@ -294,13 +339,6 @@ void File_Id3v2::Streams_Conclude()
 
     Position_Split(General_Part_Position, General_Part_Position_Total);
     Position_Split(General_Track_Position, General_Track_Position_Total);
-
-    auto Genre = Stream_Field_Get(0, General_Genre);
-    if (Genre.starts_with(u'('))
-        Genre = Genre.Between_Extract(u"(", u")");
-    if (Genre == u"0" || Genre == u"255")
-        Genre.clear();
-    Stream_Field_Set(0, General_Genre, Genre, Field_Write::Replace);
 }
 
 /// "3/12" is the third of twelve.
@@ -356,12 +394,31 @@ bool File_Id3v2::Terminated_Text_Read(uint8_t Encoding, Text_String& Text)
     return false;
 }
 
-Text_String File_Id3v2::Text_Value_Read()
+/// The rest of a frame. From version 4 on it may hold several values, with a zero between them, of which only the first
+/// needs a byte order mark.
+Text_String File_Id3v2::Values_Read(uint8_t Encoding, Text_String (*Convert)(Text_String))
 {
-    if (!Span_Left())
-        return {};
-    const auto Encoding = Buffer_Read_Int8();
-    return Encoded_Text_Read(Encoding, Span_Left());
+    const bool Is_Big_Endian = Encoding == Utf16 && Span_Left() >= 2 && Buffer_Peek_Int16BE() == 0xFEFF;
+    Text_String Values;
+    for (bool Is_First = true; Span_Left(); Is_First = false)
+    {
+        Text_String Value;
+        if (!Terminated_Text_Read(Encoding, Value))
+            Value = Encoded_Text_Read(Encoding, Span_Left());
+        Value = Convert(Value.Left_Strip(u'\xFEFF'));
+        if (!Value.empty())
+            Values.append(Values.empty() ? u"" : Library_Settings::Get().TagSeparator_Read()).append(Value);
+        if (Version < 4 || (!Is_First && !Tag_Is_Wanted()))
+            break;
+        if (Is_Big_Endian)
+            Encoding = Utf16BE;
+    }
+    return Values;
+}
+
+Text_String File_Id3v2::Text_Value_Read(Text_String (*Convert)(Text_String))
+{
+    return Span_Left() ? Values_Read(Buffer_Read_Int8(), Convert) : Text_String();
 }
 
 File_Id3v2::Described_Text File_Id3v2::Described_Text_Read(bool Has_Language)
@@ -373,7 +430,7 @@ File_Id3v2::Described_Text File_Id3v2::Described_Text_Read(bool Has_Language)
     if (Has_Language)
         Buffer_Skip_Bytes(3);
     if (Terminated_Text_Read(Encoding, Text.Description))
-        Text.Value = Encoded_Text_Read(Encoding, Span_Left());
+        Text.Value = Has_Language ? Encoded_Text_Read(Encoding, Span_Left()) : Values_Read(Encoding);
     return Text;
 }
 
@@ -408,7 +465,12 @@ void File_Id3v2::Url_Frame_Read()
 
 void File_Id3v2::Date_Frame_Read()
 {
-    Value_Set(Date_Tidy(Text_Value_Read()));
+    Value_Set(Text_Value_Read(Date_Tidy));
+}
+
+void File_Id3v2::Genre_Frame_Read()
+{
+    Value_Set(Text_Value_Read(Genre_Tidy));
 }
 
 void File_Id3v2::Year_Frame_Read()

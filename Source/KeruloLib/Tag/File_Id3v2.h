@@ -33,12 +33,21 @@ private:
     void Element_Declare(uint64_t Length);
     uint64_t Extended_Header_Size();
     uint64_t Frame_Header_Read();
+    uint64_t Frame_Size_Resolve(uint32_t Plain);
+    enum class Follower : uint8_t
+    {
+        None,
+        End, ///< of the frames
+        Frame,
+    };
+    Follower Follower_Of(uint64_t Size);
     void Frame_Read();
     void Frames_Read_Clean();
 
     void Text_Frame_Read();
     void Url_Frame_Read();
     void Date_Frame_Read();
+    void Genre_Frame_Read();
     void Year_Frame_Read();
     void Day_Frame_Read();
     void Time_Frame_Read();
@@ -59,7 +68,9 @@ private:
     size_t Text_Bytes_Left = 8 * 1024 * 1024; ///< that are read: songs have no longer words
     Text_String Encoded_Text_Read(uint8_t Encoding, size_t Size);
     bool Terminated_Text_Read(uint8_t Encoding, Text_String& Text);
-    Text_String Text_Value_Read();
+    static Text_String Same(Text_String Value) { return Value; }
+    Text_String Values_Read(uint8_t Encoding, Text_String (*Convert)(Text_String) = Same);
+    Text_String Text_Value_Read(Text_String (*Convert)(Text_String) = Same);
     Described_Text Described_Text_Read(bool Has_Language);
 
     void Value_Set(const Text_String& Value);
@@ -72,6 +83,8 @@ private:
     size_t Frames_Read = 0;
     bool Unsynchronised = false;
     bool Extended_Header = false; ///< is still to come
+    bool Sizes_Known = false;     ///< whether the frames have plain ones
+    bool Sizes_Plain = false;
 
     const Frame_Row* Frame = nullptr; ///< the current one, if it is read
     bool Frame_Unsynchronised = false;

@@ -83,7 +83,8 @@ TEST(File_Id3v2, Reads_Texts_In_Every_Encoding)
         {"MCDI", "\1\2\3", "General 0 MCDI=Yes\n"},
         {"TRCK", "\0003/12"s, "General 0 Track/Position=3\nGeneral 0 Track/Position_Total=12\n"},
         {"TPOS", "\0001/2"s, "General 0 Part/Position=1\nGeneral 0 Part/Position_Total=2\n"},
-        {"TCON", "\0(0)"s, ""},
+        {"TCON", "\0(0)"s, "General 0 Genre=Blues\n"},
+        {"TCON", "\000255"s, ""},
         {"TDRC", "\0002004-11-25T12:30"s, "General 0 Recorded_Date=UTC 2004-11-25 12:30\n"},
         {"TDRC", "\0002004-11"s, "General 0 Recorded_Date=2004-11\n"},
     });
@@ -142,6 +143,39 @@ TEST(File_Id3v2, Undoes_Unsynchronisation)
     EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_Id3v2>(
                   Id3v2_Tag(4, Frame(4, "TIT2", "\0\0\0\5\1\xFF\xFE\xFF\0\0"s, 3) + Next(4)))),
         Found);
+}
+
+TEST(File_Id3v2, Joins_The_Values_Of_Version_4)
+{
+    const Tag_Case Cases[] = {
+        {"TPE1", "\3Bo\0Al\0"s, "General 0 Performer=Bo / Al\n"},
+        {"TPE1", "\1\xFF\xFE\x41\0\0\0\xFF\xFE\x42\0"s, "General 0 Performer=A / B\n"},
+        {"TPE1", "\1\xFE\xFF\0\x41\0\0\0\x42"s, "General 0 Performer=A / B\n"},
+        {"TCON", "\00017\0(4)\0Own\000255"s, "General 0 Genre=Rock / Disco / Own\n"},
+        {"TDRC", "\0002004-11-25\0002005"s, "General 0 Recorded_Date=UTC 2004-11-25 / 2005\n"},
+        {"TXXX", "\3Mine\0x\0y"s, "General 0 Mine=x / y\n"},
+        {"COMM", "\3eng\0Nice\0rest"s, "General 0 Comment=Nice\n"},
+    };
+    for (const auto& [Name, Data, Found] : Cases)
+        EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_Id3v2>(Id3v2_Tag(4, Frame(4, Name, Data)))), Found) << Name;
+}
+
+/// Old versions of iTunes wrote those of version 3 into tags of version 4.
+TEST(File_Id3v2, Tells_Plain_Sizes)
+{
+    const auto Album = "\0Album"s;
+    const std::string Padding(300, '\0');
+    // Sizes that read as 128 and as 129 when they are taken for the other kind.
+    for (const size_t Size : {256, 257, 5000})
+        for (const int Version : {3, 4})
+        {
+            const auto Private = Frame(Version, "PRIV", std::string(Size, 'p'));
+            const auto Next = Frame(Version, "TALB", Album);
+            for (const auto& Frames :
+                {Private + Next, Private + Next + Padding, Next + Private, Next + Private + Padding + Next})
+                EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_Id3v2>(Id3v2_Tag(4, Frames))), "General 0 Album=Album\n")
+                    << Size << " of version " << Version;
+        }
 }
 
 TEST(File_Id3v2, Finds_The_Frames_Of_Any_Tag)
