@@ -16,8 +16,8 @@ constexpr size_t Tags_Limit = 1000; // recordings joined together have one each
 constexpr size_t Tags_Passed_Limit = 50 * Tags_Limit;
 constexpr uint64_t Lyrics3_Longest = 5100;
 constexpr uint64_t Lyrics3v2_Footer = 15; // six digits and "LYRICS200"
-constexpr uint64_t Ape_Footer = 32;
-constexpr uint64_t Search_Window = 8192; // holds every signature, and Lyrics3 with an ID3v1 tag after it
+constexpr uint64_t Ape_Edge = 32;         // the header and the footer
+constexpr uint64_t Search_Window = 8192;  // holds every signature, and Lyrics3 with an ID3v1 tag after it
 
 uint32_t Int32_At(std::string_view Bytes, size_t Pos)
 {
@@ -30,6 +30,12 @@ uint32_t Int32_At(std::string_view Bytes, size_t Pos)
 std::string_view Chars(const uint8_t* Bytes, size_t Size)
 {
     return {reinterpret_cast<const char*>(Bytes), Size};
+}
+
+/// Bytes of the whole tag, by the header that it may have.
+uint64_t Ape_Size_Of(const uint8_t* Header)
+{
+    return Ape_Edge + Int32_At(Chars(Header, Ape_Edge), 12);
 }
 }
 
@@ -87,10 +93,17 @@ bool File__Tags_Helper::Tag_Look(size_t Ahead, Tag& Found)
         Found = Tag::Id3v1;
         return true;
     }
-    // Only their ends tell how long these are.
+    // Their ends tell for certain how long these are.
     const auto Begins = [Signature = Bytes.substr(0, 8)](
                             std::string_view Known) { return Known.starts_with(Signature); };
-    return !(Begins("APETAGEX") || Begins("LYRICSBE")) || Input_Size - Position > Pending_Limit;
+    const bool Is_Ape = Begins("APETAGEX");
+    if (Input_Size - Position <= Pending_Limit)
+        return !Is_Ape && !Begins("LYRICSBE");
+    if (Is_Ape && Left - Ahead < Ape_Edge)
+        return false;
+    if (Is_Ape && Ape_Size_Of(Buffer_Data + Buffer_Cursor + Ahead) <= Input_Size - Position)
+        Found = Tag::Ape;
+    return true;
 }
 
 bool File__Tags_Helper::Tag_Sync_Check(bool& Found, size_t Ahead)
@@ -152,6 +165,7 @@ void File__Tags_Helper::Tag_Open(Tag Kind)
     const auto& Place = End_Tags[static_cast<size_t>(Kind)];
     Tag_Remaining = Place.Offset == Position ? Place.Size
                     : Kind == Tag::Id3v2     ? File_Id3v2::Size_Of(Buffer_Data + Buffer_Cursor)
+                    : Kind == Tag::Ape       ? Ape_Size_Of(Buffer_Data + Buffer_Cursor)
                                              : Id3v1_Size;
     if (Position + Tag_Remaining >= Audio_Data_End())
         Audio_End_Reached();
@@ -277,15 +291,15 @@ bool File__Tags_Helper::End_Tags_Search()
             if (std::from_chars(Digits, Digits + 6, Number).ptr == Digits + 6)
                 Size = Number + Lyrics3v2_Footer;
         }
-        else if (Ends_With("APETAGEX", Ape_Footer))
+        else if (Ends_With("APETAGEX", Ape_Edge))
         {
-            const auto Footer = Tail.substr(Tail.size() - Ape_Footer);
+            const auto Footer = Tail.substr(Tail.size() - Ape_Edge);
             Kind = Tag::Ape;
             Size = Int32_At(Footer, 12);
             // Version 2 may have a header. The flag that says so isn't always set.
-            if (Int32_At(Footer, 8) == 2000 && Size + Ape_Footer <= End &&
-                (Int32_At(Footer, 20) >> 31 || End_Bytes(Size + Ape_Footer).starts_with("APETAGEX")))
-                Size += Ape_Footer;
+            if (Int32_At(Footer, 8) == 2000 && Size + Ape_Edge <= End &&
+                (Int32_At(Footer, 20) >> 31 || End_Bytes(Size + Ape_Edge).starts_with("APETAGEX")))
+                Size += Ape_Edge;
         }
 
         else if (Ends_With("3DI", File_Id3v2::Header_Size))

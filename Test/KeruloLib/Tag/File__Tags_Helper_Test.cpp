@@ -192,6 +192,17 @@ TEST(File__Tags_Helper, Describes_A_Short_File_That_Ends_With_Tags)
         {Id3v1("Song"), Ape("Title", "Song"), Lyrics3v2("ETT", "Song") + Id3v1(""), Id3v2_At_End("Song")})
         EXPECT_HOLDS(Feed_Every_Way<Frame_Host>(Frames(5) + End), "Track=Song\n");
     EXPECT_EQ(Feed_Every_Way<Frame_Host>("no frames" + Id3v1("Song")), "");
+
+    // A tag with a picture is longer than what is kept to look for its end.
+    const auto Large = Ape("Title", "Song", true, 3 << 20);
+    for (const auto& End : {Large, Large + Id3v1(""), Large + Lyrics3 + Id3v1("")})
+        for (const uint64_t Read_Through : {0, 0x20000})
+        {
+            Frame_Host Parser;
+            const auto Found = Feed(Parser, Frames(5) + End, {65536, Read_Through});
+            EXPECT_HOLDS(Found, "Track=Song\n");
+            EXPECT_HOLDS(Found, "Audio 0 StreamSize=40\n");
+        }
 }
 
 TEST(File__Tags_Helper, Takes_No_Tag_Longer_Than_The_File)
