@@ -216,6 +216,10 @@ void File__Tags_Helper::Tag_Parser_Merge()
             Parser->Stream_Field_Erase(0, General_Title);
             Parser->Stream_Field_Erase(0, General_Track);
         }
+        if (!Stream_Field_Get(0, General_Cover).empty())
+            for (const Field_Ref Field :
+                {General_Cover, General_Cover_Description, General_Cover_Type, General_Cover_Mime, General_Cover_Data})
+                Parser->Stream_Field_Erase(0, Field); // what one tag says of its picture isn't true of another's
         for (const auto Kind : {Stream_Kind::General, Stream_Kind::Audio})
             Subparser_Stream_Merge(Parser.get(), Kind, 0, 0, Field_Write::Append);
     }
@@ -231,7 +235,10 @@ void File__Tags_Helper::Tag_Sizes_Adjust()
     Stream_Field_Set(0, General_StreamSize, Other + Tag_Bytes_Fed, Field_Write::Replace);
     if (Stream_Count_Query(Stream_Kind::Audio) && Stream_Field_Get(0, Audio_StreamSize).empty() &&
         Input_Size != Unknown)
-        Stream_Field_Set(0, Audio_StreamSize, Input_Size - std::min(Tag_Bytes_Fed, Input_Size));
+    {
+        const auto Others = Tag_Bytes_Fed + Header_Bytes;
+        Stream_Field_Set(0, Audio_StreamSize, Input_Size - std::min(Others, Input_Size));
+    }
 }
 
 bool File__Tags_Helper::Audio_Stream_Ensure()

@@ -64,6 +64,7 @@ protected:
     uint64_t Tag_Bytes_Start = 0; ///< of the tags before the audio data
     uint64_t Tag_Bytes_End = 0;   ///< of those after it, as far as they are known
     uint64_t Tag_Bytes_Fed = 0;   ///< of all tags that were read
+    uint64_t Header_Bytes = 0;    ///< of the format's own headers, where they are no sound
 
 private:
     enum class Tag : uint8_t

@@ -52,8 +52,7 @@ void File_Flac::Span_Data_Read()
     Blocks.Read(*this);
     if (Span_Is_Waiting() || (!Last_Block_Seen && Header_Is_Wanted()))
         return;
-    if (!Is_Subparser && Input_Size != Unknown)
-        Stream_Field_Set(Audio_StreamSize, Input_Size - Span_End_At(Span_Level_Read()));
+    Header_Bytes = Span_End_At(Span_Level_Read()) - Tag_Bytes_Start;
     Tag_Aware_Finish();
 }
 
@@ -71,7 +70,6 @@ void File_Flac::Streaminfo_Read()
         return;
 
     Parse_Accept();
-    Tag_Parser_Merge();
     Audio_Stream_Ensure();
     Stream_Field_Set(Audio_Format, u"FLAC");
     Stream_Field_Set(Audio_Codec, u"FLAC");
@@ -95,7 +93,6 @@ void File_Flac::Vorbis_Comment_Read()
     Subparser_Open(&Comments, Input_Size);
     Subparser_Feed_Rest(&Comments);
     Comments.Parse_Finish();
-    // A tag before the signature was there first.
     for (const auto Kind : {Stream_Kind::General, Stream_Kind::Audio, Stream_Kind::Menu})
         Subparser_Stream_Merge(&Comments, Kind, 0, 0, Field_Write::Append);
 }

@@ -15,11 +15,7 @@ void File_Tak::Span_Header_Read()
 /// Audio frames follow up to the end of the file.
 void File_Tak::End_Read()
 {
-    if (!Is_Subparser && Input_Size != Unknown)
-    {
-        Stream_Field_Set(General_StreamSize, 0);
-        Stream_Field_Set(Audio_StreamSize, Input_Size - Span_End_At(Span_Level_Read()));
-    }
+    Header_Bytes = Span_End_At(Span_Level_Read()) - Tag_Bytes_Start;
     Tag_Aware_Finish();
 }
 

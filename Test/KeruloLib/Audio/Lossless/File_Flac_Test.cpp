@@ -45,6 +45,20 @@ TEST(File_Flac, Describes_The_Audio)
                    "General 0 Cover_Mime=image/png / image/png", "General 0 Cover_Data=cG5n / cG5n"});
 }
 
+TEST(File_Flac, Its_Own_Comments_Win)
+{
+    const auto Frame = [](const std::string& Name, const std::string& Text) {
+        return Name + Bytes_BE(Text.size() + 1, 4) + "\0\0\0"s + Text;
+    };
+    const auto Frames = Frame("TIT2", "Other") + Frame("TPE1", "Singer");
+    const auto Id3v1 = "TAG"s + "Last" + std::string(121, '\0');
+    const auto Found =
+        Feed_Every_Way<File_Flac>("ID3\3\0\0\0\0\0"s + static_cast<char>(Frames.size()) + Frames + "fLaC" +
+                                  Streaminfo(88200) + Comments("TITLE=Song") + Last_Padding + Id3v1);
+    Lines_Expect(Found, {"General 0 Title=Song", "General 0 Track=Song", "General 0 Performer=Singer",
+                            "Audio 0 StreamSize=50000", "Audio 0 BitRate=200000"});
+}
+
 /// Metadata larger than what the parser keeps hides nothing behind it.
 TEST(File_Flac, Passes_Over_Large_Blocks)
 {

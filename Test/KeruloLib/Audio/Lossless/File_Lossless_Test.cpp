@@ -140,7 +140,7 @@ TEST(File_Tak, Describes_The_Audio)
         {"Audio 0 Format=TAK", "Audio 0 SamplingRate=47250", "Audio 0 Channel(s)=2", "Audio 0 Resolution=16",
             "Audio 0 Duration=2000", "Audio 0 StreamSize=9000", "Audio 0 Encoded_Library/String=TAK 2.1.0",
             "Audio 0 Encoded_Library_Settings=-p3-A", "General 0 StreamSize=0"});
-    Lines_Expect(Feed_Every_Way<File_Tak>(File + Id3v1), {"Audio 0 StreamSize=9128", "General 0 StreamSize=128"});
+    Lines_Expect(Feed_Every_Way<File_Tak>(File + Id3v1), {"Audio 0 StreamSize=9000", "General 0 StreamSize=128"});
 }
 
 TEST(File_Tak, Writes_Presets)
