@@ -4,7 +4,8 @@
 
 namespace
 {
-constexpr uint32_t Pcm_Dvd_SamplingRates[] = {48000, 32000, 0, 0};
+constexpr uint32_t Pcm_Dvd_SamplingRates[] = {48000, 96000, 44100, 32000};
+constexpr uint8_t Pcm_Dvd_BitDepths[] = {16, 20, 24, 0};
 constexpr uint32_t Pcm_Bluray_SamplingRates[16] = {0, 48000, 0, 0, 96000, 192000};
 constexpr uint8_t Pcm_Bluray_BitDepths[] = {0, 16, 20, 24};
 constexpr uint8_t Pcm_Bluray_Channels[] = {0, 0, 1, 2, 5, 6, 7, 8, 5, 6, 7, 8, 5, 6, 7, 8};
@@ -37,8 +38,8 @@ struct Pcm_Settings
 };
 
 constexpr Pcm_Settings Settings_Rows[] = {
-    {u"EVOB", {}, u"Big", u"Signed", {}, u"16"},
-    {u"VOB", {}, u"Big", u"Signed", {}, u"16"},
+    {u"EVOB", {}, u"Big", u"Signed", {}, {}},
+    {u"VOB", {}, u"Big", u"Signed", {}, {}},
     {u"M2TS", {}, u"Big", u"Signed", {}, {}},
     {u"A_PCM/INT/BIG", {}, u"Big", {}, {}, {}},
     {u"A_PCM/INT/LIT", {}, u"Little", {}, {}, {}},
@@ -131,8 +132,10 @@ void File_Pcm::Lpcm_Dvd_Header_Read()
 
     const uint32_t Sampling_Rate = Pcm_Dvd_SamplingRates[Layout >> 4 & 3];
     const uint8_t Channels = (Layout & 7) + 1;
+    const uint8_t Resolution = Pcm_Dvd_BitDepths[Layout >> 6];
     Lpcm_Stream_Create(u"DVD-Video", Sampling_Rate, Channels);
-    Stream_Field_Set(Audio_BitRate, Channels * Sampling_Rate * 16);
+    Stream_Field_Set(Audio_Resolution, Resolution);
+    Stream_Field_Set(Audio_BitRate, Channels * Sampling_Rate * Resolution);
 }
 
 void File_Pcm::Lpcm_Bluray_Header_Read()

@@ -107,7 +107,7 @@ void File_Jpeg::Avi_Field_Read()
 {
     const bool Is_Known = Span_Left() == 8 || Span_Left() == 10;
     const auto Polarity = Is_Known ? Buffer_Read_Int8() : uint8_t{0xFF};
-    if (Is_Accepted())
+    if (Is_Accepted() || Kind_Output != Stream_Kind::Video)
         return;
     Parse_Accept();
     Stream_Create(Stream_Kind::Video);

@@ -5,6 +5,7 @@
 #include "KeruloLib/Audio/File_Ps2Audio.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Misc/File_Subtitle_Streams.h"
+#include "KeruloLib/Mpeg/Ts_Stream_Types.h"
 #include "KeruloLib/Video/File_Avc.h"
 #include "KeruloLib/Video/File_Mpegv.h"
 
@@ -22,10 +23,21 @@ constexpr uint8_t Numbered_Audio_First = 0x80; ///< in private stream 1
 constexpr uint8_t Type_Latm = 0x11;
 constexpr uint8_t Type_Mvc = 0x20;
 constexpr uint8_t Type_Avc = 0x1B;
-constexpr uint8_t Type_Hevc = 0x24;
 constexpr size_t Mvc_Blocks_Limit = 256;
 constexpr size_t Video_Attempts = 16;
 constexpr uint64_t Audio_Search_Limit = 1024 * 1024; ///< bytes, as in a file of their own
+
+/// The parsers of videos whose type is known, but for those that need more than a name.
+constexpr struct Video_Parser
+{
+    std::u16string_view Format;
+    const char16_t* Name;
+} Video_Parsers[] = {
+    {u"AVS Video", u"AvsV"},
+    {u"Dirac", u"Dirac"},
+    {u"MPEG-4 Visual", u"Mpeg4v"},
+    {u"VC-1", u"Vc1"},
+};
 
 std::string_view Text_Of(std::span<const uint8_t> Bytes)
 {
@@ -365,22 +377,16 @@ void File_MpegPs::Video_Begin()
         Parser->Finish_Held = Held;
         Candidate_Add(Record, std::move(Parser));
     };
-    switch (Record.Stream_Type)
-    {
-    case 0x01:
-    case 0x02:
-    case 0x80:
+    const auto Format = Ts_StreamType_Format(Record.Stream_Type, Ts_Registration);
+    if (const auto* const Row = std::ranges::find(Video_Parsers, Format, &Video_Parser::Format);
+        Row != std::end(Video_Parsers))
+        Candidate_Add(Record, Row->Name, 0, true);
+    else if (Format == u"MPEG Video")
         Mpegv_Add();
-        break;
-    case 0x10:
-        Candidate_Add(Record, u"Mpeg4v", 0, true);
-        break;
-    case Type_Avc:
+    else if (Format == u"AVC")
         Avc_Add(false);
-        break;
-    case Type_Hevc:
-        break; // nobody reads it, and the others would only find chance codes
-    default:
+    else if (Format != u"HEVC") // nobody reads that, and the others would only find chance codes
+    {
         Mpegv_Add();
         Avc_Add(true);
         for (const auto Name : {u"Mpeg4v", u"AvsV"})

@@ -39,6 +39,7 @@ constexpr Type_Row Types[] = {
     {0x1F, Registration::Any, Stream_Kind::Video, u"AVC", u"AVC"},
     {0x20, Registration::Any, Stream_Kind::Video, u"AVC", u"AVC"},
     {0x24, Registration::Any, Stream_Kind::Video, u"HEVC", u"HEVC"},
+    {0x42, Registration::Any, Stream_Kind::Video, u"AVS Video", u"AVS Video"},
     {0x81, Registration::Atsc, Stream_Kind::Audio, u"AC-3", u"AC3"},
     {0x82, Registration::Atsc, Stream_Kind::Text, u"Text", u"Text"},
     {0x87, Registration::Atsc, Stream_Kind::Audio, u"E-AC-3", u"AC3+"},
@@ -57,6 +58,7 @@ constexpr Type_Row Types[] = {
     {0x81, Registration::Other, Stream_Kind::Audio, u"AC-3", u"AC3"},
     {0x87, Registration::Other, Stream_Kind::Audio, u"E-AC-3", u"AC3+"},
     {0x88, Registration::Other, Stream_Kind::Video, u"VC-1", u"VC-1"},
+    {0xEA, Registration::Other, Stream_Kind::Video, u"VC-1", u"VC-1"},
     {0xD1, Registration::Other, Stream_Kind::Video, u"Dirac", u"Dirac"},
 };
 

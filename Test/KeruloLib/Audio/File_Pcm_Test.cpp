@@ -20,6 +20,7 @@ TEST(File_Pcm, Described_By_Its_Container)
         {u"VOB", "\1\0\4\0\5\x80"s,
             {"Channel(s)=6", "SamplingRate=48000", "BitRate=4608000", "ChannelPositions=Front: L C R, Side: L R, LFE",
                 "Resolution=16"}},
+        {u"VOB", "\1\0\4\0\x91\x80"s, {"SamplingRate=96000", "BitRate=4608000", "Resolution=24"}},
         {u"M2TS", "\0\0\x31\x40"s, {"Channel(s)=2", "BitRate=1536000", "Resolution=16"}},
         {u"M2TS", "\0\0\x81\x40"s, {"Channel(s)=5", "BitRate=4608000"}},
         {u"M2TS", "\0\0\x1F\xC0"s, {"Channel(s)=0", "SamplingRate=0"}},

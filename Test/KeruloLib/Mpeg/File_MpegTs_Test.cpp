@@ -272,7 +272,7 @@ TEST(File_MpegTs, Reads_Sections_That_Share_Packets)
         {("Menu 0 ServiceName=" + std::string(200, 'n')).c_str(), "Menu 0 ServiceProvider=Sender"});
 }
 
-TEST(File_MpegTs, Names_Streams_That_Nothing_Else_Describes)
+TEST(File_MpegTs, Describes_Streams_By_Their_Type)
 {
     const struct
     {
@@ -280,17 +280,20 @@ TEST(File_MpegTs, Names_Streams_That_Nothing_Else_Describes)
         uint8_t Id;
         std::string Descriptors;
         std::initializer_list<const char*> Lines;
+        std::string Payload = "\0\0\0\1\x46\1\x50"s;
     } Cases[] = {
         {0x24, 0xE0, {}, {"Video 0 Format=HEVC", "Video 0 ID=512", "Video 0 Delay=1000.000"}},
         {0x06, 0xBD, Descriptor(89, "eng\x10\x00\x01\x00\x01"s),
             {"Text 0 Format=DVB Subtitles", "Text 0 Language=en", "Text 0 ID=512"}},
+        {0xEA, 0xE0, {}, {"Video 0 Format=VC-1", "Video 0 Width=1920"},
+            "\0\0\1\x0F\xDA\0\x3B\xF2\x1B\xC2\0\0\0\x11\x80\x84\x80\0\0\1\x0E\0\0\x80\0\0\1\x0D\x82\xAA\xA8"s},
     };
     for (const auto& Case : Cases)
     {
         Multiplex Stream;
         Stream.Program(Case.Stream_Type, Case.Descriptors);
         for (uint64_t Picture = 0; Picture < 12; Picture++)
-            Stream.Pes(Case.Id, "\0\0\0\1\x46\1\x50"s + std::string(300, 'd'), 90000 + Picture * 3600);
+            Stream.Pes(Case.Id, Case.Payload + std::string(300, 'd'), 90000 + Picture * 3600);
         Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), Case.Lines);
     }
 }

@@ -22,7 +22,7 @@ void File_DtvccTransport::Buffer_Parse()
         const uint8_t Item = Buffer_Read_Int8();
         if ((Item & Fixed_Bits) != Fixed_Bits)
             Span_Mark_Broken();
-        Pair_Read(Dvd ? Item & 1 : Item & 3, Dvd || Item & 4);
+        Pair_Read(Dvd ? ~Item & 1 : Item & 3, Dvd || Item & 4); // on DVDs the first field is the one marked 1
     }
     Buffer_Skip_Rest();
 }

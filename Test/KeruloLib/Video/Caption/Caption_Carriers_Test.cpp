@@ -50,6 +50,9 @@ TEST(Caption_Carriers, Each_Decoder_With_Text_Is_A_Stream)
     File_DtvccTransport Dvd(File_DtvccTransport::Carrier::Dvd);
     EXPECT_EQ(Texts_Show(Dvd, "\x84" + Items('\xFE', Line_21) + Items('\xFF', Line_21)),
         "DVD-1 EIA-608 DVD-Video\nDVD-2 EIA-608 DVD-Video\n");
+    File_DtvccTransport First_Field(File_DtvccTransport::Carrier::Dvd);
+    EXPECT_EQ(
+        Texts_Show(First_Field, "\x84" + Items('\xFF', Line_21) + Items('\xFE', Padding)), "DVD-1 EIA-608 DVD-Video\n");
 
     const auto Cdp = [](const std::string& Sections) {
         File_Cdp Parser;
