@@ -41,10 +41,10 @@ struct Marker
                 Add(Row.Cell(Info.Name_Column), Info.Comment);
                 Has_Info = true;
             }
-        for (const Error_Kind& Error : Error_Kinds)
-            if (Row.Cell_Is_Filled(Error.Digit_Column()))
+        for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
+            if (Row.Cell_Is_Filled(Column_Error_First + Error))
             {
-                Add(Error.Name, Error.Comment(Row));
+                Add(DvDif_Errors[Error].Event, Error_Comment(Row, Error));
                 Has_Error = true;
             }
     }

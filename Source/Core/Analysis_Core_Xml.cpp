@@ -61,7 +61,7 @@ std::vector<std::vector<std::string_view>> Statistics_Split(std::string_view Tex
 
 std::string_view Row_Type(const Frame_Row& Row, bool Is_First, bool Is_Last)
 {
-    for (size_t Error = 0; Error < Error_Digit_Count; Error++)
+    for (size_t Error = 0; Error < DvDif_Error_Columns; Error++)
         if (Row.Cell_Is_Filled(Column_Error_First + Error))
             return "error";
     if (Row.Cell_Is_Filled(Column_Timecode_Flag) || Row.Cell_Is_Filled(Column_Rec_Flag) ||
@@ -89,11 +89,12 @@ void Events_Write(Xml_Writer& Xml, const Frame_Row& Row)
         if (Row.Cell_Is(Event.Column, Event.Mark))
             Xml.Element("event", Event.Text,
                 Xml_Writer::Attribute("type", "info") + Xml_Writer::Attribute("event_id", Event.Id));
-    for (const Error_Kind& Error : Error_Kinds)
-        if (Row.Cell_Is_Filled(Error.Digit_Column()))
-            Xml.Element("event", Error.Comment(Row),
-                Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Error.Id()) +
-                    Xml_Writer::Attribute("event_type", Error.Name));
+    for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
+        if (Row.Cell_Is_Filled(Column_Error_First + Error))
+            Xml.Element("event", Error_Comment(Row, Error),
+                Xml_Writer::Attribute("type", "error") +
+                    Xml_Writer::Attribute("event_id", std::string(1, DvDif_Error_Digit(Error))) +
+                    Xml_Writer::Attribute("event_type", DvDif_Errors[Error].Event));
     Xml.End();
 }
 

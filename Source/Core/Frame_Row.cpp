@@ -133,11 +133,11 @@ void Frame_Row::Comment_Fill(const char* Comment)
 {
     const std::string Text = Text_String().Local_Assign(Comment).Utf8_Encode();
     size_t Begin = 0;
-    for (size_t Item = 0; Item < Error_Digit_Count; Item++)
+    for (size_t Item = 0; Item < DvDif_Error_Columns; Item++)
     {
         const size_t End = std::min(Text.find('\t', Begin), Text.size());
         Cells[Column_Comment_First + Item].assign(Text, Begin, End - Begin);
-        Cells[Column_Error_First + Item] = End > Begin ? Digit(static_cast<uint32_t>((Item + 1) % 10)) : ' ';
+        Cells[Column_Error_First + Item] = End > Begin ? DvDif_Error_Digit(Item) : ' ';
         Begin = std::min(End + 1, Text.size());
     }
 }

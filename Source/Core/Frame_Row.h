@@ -1,10 +1,11 @@
 #pragma once
 
 #include "Core/Analysis_Core.h"
+#include "KeruloLib/Dv/DvDif_Errors.h"
 
 #include <array>
 
-/// Columns of a frame's row in every by-frame report. After Error_First come ten digits, after Comment_First the ten
+/// Columns of a frame's row in every by-frame report. After Error_First come the digits, after Comment_First the
 /// comments that belong to them.
 enum Frame_Column : size_t
 {
@@ -19,11 +20,9 @@ enum Frame_Column : size_t
     Column_Start,
     Column_End,
     Column_Error_First,
-    Column_Comment_First = Column_Error_First + 10,
-    Column_Count = Column_Comment_First + 10,
+    Column_Comment_First = Column_Error_First + DvDif_Error_Columns,
+    Column_Count = Column_Comment_First + DvDif_Error_Columns,
 };
-
-inline constexpr size_t Error_Digit_Count = 10;
 
 /// The cells of one frame, UTF-8. Cells keep their buffers, so that one row serves for a whole file.
 class Frame_Row

@@ -11,14 +11,11 @@ void Every_Replace(std::string& Text, std::string_view Searched, std::string_vie
 }
 }
 
-std::string Error_Kind::Comment(const Frame_Row& Row) const
+std::string Error_Comment(const Frame_Row& Row, size_t Error)
 {
-    std::string Text(Row.Cell(Column_Comment_First + Digit));
-    if (Comment_Is_Padded)
-    {
-        Every_Replace(Text, "  ", " ");
-        Every_Replace(Text, "( ", "(");
-    }
+    std::string Text(Row.Cell(Column_Comment_First + Error));
+    Every_Replace(Text, "  ", " ");
+    Every_Replace(Text, "( ", "(");
     return Text;
 }
 

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "KeruloLib/Dv/DvDif_Event.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <iterator>
+
+/// An error that a frame may have, by the names that people read; all are ASCII.
+struct DvDif_Error
+{
+    const char* Summary; ///< "Frame count with ..."
+    const char* Percent; ///< "Percent of frames with ..."
+    const char* Event;   ///< of a frame, in the XML report and the interchange documents
+    const char* Column;  ///< of the frame table
+    const char* Help;    ///< heading
+    Frame_Level Level;   ///< of a frame that has it
+};
+
+/// In the order of their digits: the first one is digit 1, and its comment the first one of a frame.
+inline constexpr DvDif_Error DvDif_Errors[] = {
+    {"video error concealment", "Video Error Concealment", "video error concealment", "Video error concealment",
+        "Video error concealment", Frame_Level::Error},
+    {"audio error code", "Audio Errors", "audio error code", "Audio errors", "Audio errors", Frame_Level::Error},
+    {"DV timecode incoherency", "Timecode Incoherency", "DV timecode incoherency", "DV timecode incoherency",
+        "Timecode inconsistency", Frame_Level::Error},
+    {"DIF incoherency", "DIF Incoherency", "DIF incoherency", "DIF incoherency", "DIF incoherency", Frame_Level::Error},
+    {"Arbitrary bit inconsistency", "Arbitrary bit inconsistency", "Arbitrary bit inconsistency",
+        "Arbitrary bit inconsistency", "Arbitrary bit inconsistency", Frame_Level::Arb},
+    {"stts fluctuation", "Stts Fluctuation", "Stts fluctuation", "Stts fluctuation", "Stts fluctuation",
+        Frame_Level::Error},
+};
+
+inline constexpr size_t DvDif_Error_Count = std::size(DvDif_Errors);
+inline constexpr size_t DvDif_Error_Columns = 10; ///< that each report of a frame has for digits, and for comments
+static_assert(DvDif_Error_Count <= DvDif_Error_Columns);
+static_assert(std::ranges::all_of(DvDif_Errors, [](const DvDif_Error& Error) {
+    return Error.Summary && Error.Percent && Error.Event && Error.Column && Error.Help;
+}));
+
+constexpr char DvDif_Error_Digit(size_t Error)
+{
+    return static_cast<char>('0' + (Error + 1) % 10);
+}
