@@ -78,7 +78,14 @@ TEST_F(GUI_Main_Test, Verbosity_Changes_What_Is_Listed)
     EXPECT_EQ(Table()->model()->rowCount(), 9);
     Choose("&Options", "Errors only");
     EXPECT_EQ(Table()->model()->rowCount(), 4);
-    EXPECT_TRUE(Has(View_Text(2), "verbosity is 3"));
+    for (const int Tab : {2, 4, 5, 6})
+    {
+        Tabs()->setCurrentIndex(Tab);
+        Choose("&Options", "Errors and information");
+        EXPECT_TRUE(Has(View_Text(Tab), "verbosity is 5")) << Tab;
+        Choose("&Options", "Errors only");
+        EXPECT_TRUE(Has(View_Text(Tab), "verbosity is 3")) << Tab;
+    }
 }
 
 TEST_F(GUI_Main_Test, Tabs_And_Menu_Go_Together)

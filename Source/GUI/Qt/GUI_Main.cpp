@@ -1,8 +1,5 @@
 #include "GUI/Qt/GUI_Main.h"
 
-#include "GUI/Qt/GUI_Main_ByFrame_Table.h"
-#include "GUI/Qt/GUI_Main_Text_Views.h"
-#include "GUI/Qt/View_Events.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <QActionGroup>
@@ -40,6 +37,7 @@ GUI_Main::GUI_Main(Analysis_Core* Analysis)
     : Core(Analysis)
 {
     Core->Threaded = true;
+    Core->Show_Header = true;
 
     Menus_Create();
     ToolBar_Create();
@@ -58,7 +56,7 @@ GUI_Main::GUI_Main(Analysis_Core* Analysis)
     setAcceptDrops(true);
     connect(&Open_Timer, &QTimer::timeout, this, &GUI_Main::OnOpen_Timer);
 
-    Menu_View_Group->actions().first()->trigger();
+    OnCurrentChanged(0);
     Menu_Options_Verbosity_05->trigger();
 
     setWindowTitle(tr("Vorlisk - Orvane, Inc."));
@@ -68,25 +66,10 @@ GUI_Main::GUI_Main(Analysis_Core* Analysis)
 void GUI_Main::Tabs_Create()
 {
     Tabs = new QTabWidget(this);
-    Tabs->addTab(new GUI_Main_Text_Summary(Core, this), tr("File Summary"));
-    Tabs->addTab(new GUI_Main_ByFrame_Table(Core, this), tr("Frame Table"));
-    Tabs->addTab(new GUI_Main_ByFrame_Text(Core, this), tr("Frame Text"));
-    Tabs->addTab(new GUI_Main_XML(Core, this), tr("XML"));
-    Tabs->addTab(new GUI_Main_AppleXMLIFv3(Core, this), tr("FCP v5"));
-    Tabs->addTab(new GUI_Main_AppleXMLIFv4(Core, this), tr("FCP v6"));
-    Tabs->addTab(new GUI_Main_AppleXMLIFv5(Core, this), tr("FCP v7"));
-    Tabs->addTab(new GUI_Main_Kerulo(Core, this), tr("Kerulo"));
+    for (const View& View : Views())
+        Tabs->addTab(View.Make(Core, this), tr(View.Title));
     setCentralWidget(Tabs);
     connect(Tabs, &QTabWidget::currentChanged, this, &GUI_Main::OnCurrentChanged);
-}
-
-void GUI_Main::OnCurrentChanged(int Index)
-{
-    // Checks the action and runs its slot.
-    const QList<QAction*> Actions = Menu_View_Group->actions();
-    if (Index >= 0 && Index < Actions.size())
-        Actions[Index]->trigger();
-    Menu_Options_ResetFieldSizes->setVisible(Index == 1);
 }
 
 void GUI_Main::OnMenu_File_Open_Files()

@@ -1,11 +1,9 @@
 #pragma once
 
-#include "Core/Analysis_Core.h"
+#include "GUI/Qt/GUI_Main_Views.h"
 
 #include <QMainWindow>
 #include <QTimer>
-
-#include <functional>
 
 class QActionGroup;
 class QLabel;
@@ -23,29 +21,6 @@ public:
 public slots:
     void OnMenu_File_Open_Files();
     void OnMenu_File_Open_Directory();
-
-    void OnMenu_View_Summary();
-    void OnMenu_View_ByFrame_Table();
-    void OnMenu_View_ByFrame_Text();
-    void OnMenu_View_XML();
-    void OnMenu_View_AppleXMLIFv3();
-    void OnMenu_View_AppleXMLIFv4();
-    void OnMenu_View_AppleXMLIFv5();
-    void OnMenu_View_Kerulo();
-
-    void OnMenu_Options_Verbosity_03();
-    void OnMenu_Options_Verbosity_05();
-    void OnMenu_Options_Verbosity_09();
-    void OnMenu_Options_Verbosity_10();
-
-    void OnMenu_Export_Summary();
-    void OnMenu_Export_ByFrame();
-    void OnMenu_Export_XML();
-    void OnMenu_Export_AppleXMLIFv3();
-    void OnMenu_Export_AppleXMLIFv4();
-    void OnMenu_Export_AppleXMLIFv5();
-    void OnMenu_Export_Kerulo_Text();
-    void OnMenu_Export_Kerulo_XML();
 
     void OnMenu_Options_ResetFieldSizes();
     void OnMenu_Options_Kerulo_InternalFields();
@@ -79,25 +54,22 @@ private:
     QString Read_Count_Text() const; ///< "2 of 5 files"
     void Open_State_Show();
 
-    void View_Show(int Index);
+    static const std::vector<View>& Views(); ///< in the order of the tabs and of both menus
+    void View_Choose(int Index);
     void View_Refresh();
-    void Header_Show(bool Shown);
+    void View_Refresh_If(bool Is_Technical);
     void Verbosity_Set(float Verbosity);
     void Kerulo_Language_Apply();
-    void Kerulo_View_Refresh();
 
-    using Report_Function = std::function<std::string()>;
-    void Report_Export(const QString& Caption, const QString& Suffix, const Report_Function& Report);
-    QString Export_Name_Ask(const QString& Caption, const QString& Suffix);
-    std::string Kerulo_Raw_Report(std::string (Analysis_Core::*Report)());
+    void Report_Export(const View_Export& Export, bool Is_Technical);
+    QString Export_Name_Ask(const View_Export& Export);
+    std::string Raw_Report(Report_Function Report);
     bool Is_Analysed(const QString& Name) const;
 
     Analysis_Core* Core; ///< not owned
     std::vector<Text_String> Names_Opened;
 
     QTabWidget* Tabs = nullptr;
-    QWidget* View_Current = nullptr;
-    int View_Current_Index = 0;
 
     QProgressDialog* Open_Progress = nullptr; ///< while an opening is followed
     QTimer Open_Timer;                        ///< runs until every file is read

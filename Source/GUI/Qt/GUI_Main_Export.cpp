@@ -74,26 +74,27 @@ bool GUI_Main::Is_Analysed(const QString& Name) const
     return Target_Is_In(Target, Files);
 }
 
-QString GUI_Main::Export_Name_Ask(const QString& Caption, const QString& Suffix)
+QString GUI_Main::Export_Name_Ask(const View_Export& Export)
 {
+    const QString Suffix = Export.Suffix;
     const QString Filter = Suffix == "xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
-    QFileDialog Dialog(this, Caption, QString(), Filter);
+    QFileDialog Dialog(this, tr(Export.Caption), QString(), Filter);
     Dialog.setAcceptMode(QFileDialog::AcceptSave);
     Dialog.setFileMode(QFileDialog::AnyFile);
     Dialog.setDefaultSuffix(Suffix);
     return Dialog.exec() == QDialog::Accepted ? Dialog.selectedFiles().value(0) : QString();
 }
 
-void GUI_Main::Report_Export(const QString& Caption, const QString& Suffix, const Report_Function& Report)
+void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
 {
-    const QString Name = Export_Name_Ask(Caption, Suffix);
+    const QString Name = Export_Name_Ask(Export);
     if (Name.isEmpty())
         return;
     const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
     const QString Failure =
         Is_Analysed(Name)
             ? tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.")
-            : File_Save(Name, Report());
+            : File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
     if (!Failure.isEmpty())
         QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
     else if (!Lacking.isEmpty())
@@ -102,61 +103,10 @@ void GUI_Main::Report_Export(const QString& Caption, const QString& Suffix, cons
 }
 
 /// The library's own report with the raw names of its fields, whatever the option says.
-std::string GUI_Main::Kerulo_Raw_Report(std::string (Analysis_Core::*Report)())
+std::string GUI_Main::Raw_Report(Report_Function Report)
 {
     Core->List().Setting_Apply(u"Language", u"raw");
-    std::string Text = (Core->*Report)();
+    std::string Text = Report(*Core);
     Kerulo_Language_Apply();
     return Text;
-}
-
-void GUI_Main::OnMenu_Export_Summary()
-{
-    Report_Export(tr("Save Summary..."), "txt", [this] {
-        Header_Show(true);
-        return Line_Ends_Windows(Core->Summary_Text());
-    });
-}
-
-void GUI_Main::OnMenu_Export_ByFrame()
-{
-    Report_Export(tr("Save By Frame..."), "txt", [this] {
-        Header_Show(true);
-        return Line_Ends_Windows(Core->ByFrame_Text());
-    });
-}
-
-void GUI_Main::OnMenu_Export_XML()
-{
-    Report_Export(tr("Save XML..."), "xml", [this] { return Line_Ends_Windows(Core->Xml_Report_Text()); });
-}
-
-void GUI_Main::OnMenu_Export_AppleXMLIFv3()
-{
-    Report_Export(tr("Save Apple XML Interchange Format, version 3 (for Final Cut 5 or higher)..."), "xml",
-        [this] { return Line_Ends_Windows(Core->Xmeml_Text(3)); });
-}
-
-void GUI_Main::OnMenu_Export_AppleXMLIFv4()
-{
-    Report_Export(tr("Save Apple XML Interchange Format, version 4 (for Final Cut 6 or higher)..."), "xml",
-        [this] { return Line_Ends_Windows(Core->Xmeml_Text(4)); });
-}
-
-void GUI_Main::OnMenu_Export_AppleXMLIFv5()
-{
-    Report_Export(tr("Save Apple XML Interchange Format, version 5 (for Final Cut 7 or higher)..."), "xml",
-        [this] { return Line_Ends_Windows(Core->Xmeml_Text(5)); });
-}
-
-void GUI_Main::OnMenu_Export_Kerulo_Text()
-{
-    Report_Export(
-        tr("Save Technical metadata..."), "txt", [this] { return Kerulo_Raw_Report(&Analysis_Core::Technical_Text); });
-}
-
-void GUI_Main::OnMenu_Export_Kerulo_XML()
-{
-    Report_Export(
-        tr("Save Technical metadata..."), "xml", [this] { return Kerulo_Raw_Report(&Analysis_Core::Technical_Xml); });
 }

@@ -1,6 +1,7 @@
 #include "GUI/Qt/GUI_About.h"
 #include "GUI/Qt/GUI_Help.h"
 #include "GUI/Qt/GUI_Main.h"
+#include "GUI/Qt/GUI_Main_ByFrame_Table.h"
 #include "GUI/Qt/View_Events.h"
 
 #include <QActionGroup>
@@ -14,9 +15,6 @@
 
 namespace
 {
-constexpr int Verbosity_View_Last = 3; ///< the views after it take no notice of the verbosity at once
-constexpr int Kerulo_View = 7;
-
 template<class Slot>
 QAction* Choice_Add(
     QMenu* Menu, QActionGroup* Group, const QString& Text, GUI_Main* Window, Slot Chosen, const QString& Tip = {})
@@ -69,34 +67,18 @@ void GUI_Main::Menu_View_Create()
 {
     QMenu* const Menu = menuBar()->addMenu(tr("&View"));
     Menu_View_Group = new QActionGroup(this);
-    const auto Add = [&](const QString& Text, auto Slot) { Choice_Add(Menu, Menu_View_Group, Text, this, Slot); };
-    Add(tr("DV analysis summary"), &GUI_Main::OnMenu_View_Summary);
-    Add(tr("DV analysis by frame (Table)"), &GUI_Main::OnMenu_View_ByFrame_Table);
-    Add(tr("DV analysis by frame (Text)"), &GUI_Main::OnMenu_View_ByFrame_Text);
-    Add(tr("XML output"), &GUI_Main::OnMenu_View_XML);
-    Add(tr("Apple XML Interchange Format, version 3 (for Final Cut 5 or higher) output"),
-        &GUI_Main::OnMenu_View_AppleXMLIFv3);
-    Add(tr("Apple XML Interchange Format, version 4 (for Final Cut 6 or higher) output"),
-        &GUI_Main::OnMenu_View_AppleXMLIFv4);
-    Add(tr("Apple XML Interchange Format, version 5 (for Final Cut 7 or higher) output"),
-        &GUI_Main::OnMenu_View_AppleXMLIFv5);
-    Add(tr("Technical metadata (Kerulo)"), &GUI_Main::OnMenu_View_Kerulo);
+    for (size_t Index = 0; Index < Views().size(); Index++)
+        Choice_Add(Menu, Menu_View_Group, tr(Views()[Index].Command), this,
+            [this, Index] { View_Choose(static_cast<int>(Index)); });
 }
 
 void GUI_Main::Menu_Export_Create()
 {
     QMenu* const Menu = menuBar()->addMenu(tr("&Export"));
-    Menu->addAction(tr("DV analysis summary..."), this, &GUI_Main::OnMenu_Export_Summary);
-    Menu->addAction(tr("DV analysis by frame..."), this, &GUI_Main::OnMenu_Export_ByFrame);
-    Menu->addAction(tr("XML output..."), this, &GUI_Main::OnMenu_Export_XML);
-    Menu->addAction(tr("Apple XML Interchange Format, version 3 (for Final Cut 5 or higher)..."), this,
-        &GUI_Main::OnMenu_Export_AppleXMLIFv3);
-    Menu->addAction(tr("Apple XML Interchange Format, version 4 (for Final Cut 6 or higher)..."), this,
-        &GUI_Main::OnMenu_Export_AppleXMLIFv4);
-    Menu->addAction(tr("Apple XML Interchange Format, version 5 (for Final Cut 7 or higher)..."), this,
-        &GUI_Main::OnMenu_Export_AppleXMLIFv5);
-    Menu->addAction(tr("Technical metadata (Kerulo) (Text)..."), this, &GUI_Main::OnMenu_Export_Kerulo_Text);
-    Menu->addAction(tr("Technical metadata (Kerulo) (XML)..."), this, &GUI_Main::OnMenu_Export_Kerulo_XML);
+    for (const View& View : Views())
+        for (const View_Export& Export : View.Exports)
+            Menu->addAction(
+                tr(Export.Command), this, [this, &View, &Export] { Report_Export(Export, View.Is_Technical); });
 }
 
 void GUI_Main::Menu_Options_Create()
@@ -105,15 +87,16 @@ void GUI_Main::Menu_Options_Create()
 
     QMenu* const Verbosity = Menu->addMenu(tr("&Verbosity (frame reporting)"));
     auto* const Verbosity_Group = new QActionGroup(this);
-    Choice_Add(Verbosity, Verbosity_Group, tr("Errors only"), this, &GUI_Main::OnMenu_Options_Verbosity_03,
-        tr("DV analysis by frame, Errors only"));
-    Menu_Options_Verbosity_05 = Choice_Add(Verbosity, Verbosity_Group, tr("Errors and information"), this,
-        &GUI_Main::OnMenu_Options_Verbosity_05, tr("DV analysis by frame, Errors and information"));
-    Choice_Add(Verbosity, Verbosity_Group, tr("Errors and information (including arbitrary bit)"), this,
-        &GUI_Main::OnMenu_Options_Verbosity_09,
-        tr("DV analysis by frame, Errors and information (including arbitrary bit)"));
-    Choice_Add(Verbosity, Verbosity_Group, tr("All frames"), this, &GUI_Main::OnMenu_Options_Verbosity_10,
-        tr("DV analysis by frame, All"));
+    const auto Add = [&](const QString& Text, const QString& Tip, float Level) {
+        return Choice_Add(
+            Verbosity, Verbosity_Group, Text, this, [this, Level] { Verbosity_Set(Level); }, Tip);
+    };
+    Add(tr("Errors only"), tr("DV analysis by frame, Errors only"), 0.3F);
+    Menu_Options_Verbosity_05 =
+        Add(tr("Errors and information"), tr("DV analysis by frame, Errors and information"), 0.5F);
+    Add(tr("Errors and information (including arbitrary bit)"),
+        tr("DV analysis by frame, Errors and information (including arbitrary bit)"), 0.9F);
+    Add(tr("All frames"), tr("DV analysis by frame, All"), 1.0F);
 
     QMenu* const Kerulo = Menu->addMenu(tr("&Technical Metadata (Kerulo)"));
     Menu_Options_Kerulo_InternalFields =
@@ -123,7 +106,6 @@ void GUI_Main::Menu_Options_Create()
 
     Menu_Options_ResetFieldSizes =
         Menu->addAction(tr("Reset field sizes"), this, &GUI_Main::OnMenu_Options_ResetFieldSizes);
-    Menu_Options_ResetFieldSizes->setVisible(false);
 }
 
 void GUI_Main::Menu_Help_Create()
@@ -152,107 +134,43 @@ void GUI_Main::ToolBar_Create()
     addToolBar(Qt::LeftToolBarArea, ToolBar);
 }
 
-void GUI_Main::View_Show(int Index)
+/// The command of the current view makes it anew.
+void GUI_Main::View_Choose(int Index)
 {
-    if (Tabs->currentIndex() != Index)
-    {
-        Tabs->setCurrentIndex(Index); // which comes back here by way of OnCurrentChanged
-        return;
-    }
-    View_Current = Tabs->widget(Index);
-    View_Current_Index = Index;
+    if (Tabs->currentIndex() == Index)
+        View_Refresh();
+    else
+        Tabs->setCurrentIndex(Index); // which calls OnCurrentChanged
+}
+
+void GUI_Main::OnCurrentChanged(int Index)
+{
+    Menu_View_Group->actions()[Index]->setChecked(true);
+    QWidget* const View = Tabs->currentWidget();
+    Menu_Options_ResetFieldSizes->setVisible(qobject_cast<GUI_Main_ByFrame_Table*>(View));
     // The keys scroll at once, unless they are going through the tabs.
     if (!Tabs->tabBar()->hasFocus())
-        View_Current->setFocus();
+        View->setFocus();
     View_Refresh();
 }
 
 void GUI_Main::View_Refresh()
 {
     QEvent Event(View_Event_Refresh);
-    QCoreApplication::sendEvent(View_Current, &Event);
+    QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
 }
 
-void GUI_Main::Header_Show(bool Shown)
+/// Makes the current view anew when an option of its kind has changed.
+void GUI_Main::View_Refresh_If(bool Is_Technical)
 {
-    Core->Show_Header = Shown;
-    Core->Show_Closing_Stats = false;
-}
-
-void GUI_Main::OnMenu_View_Summary()
-{
-    Header_Show(true);
-    View_Show(0);
-}
-
-void GUI_Main::OnMenu_View_ByFrame_Table()
-{
-    Header_Show(false);
-    View_Show(1);
-}
-
-void GUI_Main::OnMenu_View_ByFrame_Text()
-{
-    Header_Show(true);
-    View_Show(2);
-}
-
-void GUI_Main::OnMenu_View_XML()
-{
-    View_Show(3);
-}
-
-void GUI_Main::OnMenu_View_AppleXMLIFv3()
-{
-    View_Show(4);
-}
-
-void GUI_Main::OnMenu_View_AppleXMLIFv4()
-{
-    View_Show(5);
-}
-
-void GUI_Main::OnMenu_View_AppleXMLIFv5()
-{
-    View_Show(6);
-}
-
-void GUI_Main::OnMenu_View_Kerulo()
-{
-    View_Show(Kerulo_View);
+    if (Views()[static_cast<size_t>(Tabs->currentIndex())].Is_Technical == Is_Technical)
+        View_Refresh();
 }
 
 void GUI_Main::Verbosity_Set(float Verbosity)
 {
     Core->Verbosity = Verbosity;
-    if (View_Current_Index <= Verbosity_View_Last)
-        View_Refresh();
-}
-
-void GUI_Main::OnMenu_Options_Verbosity_03()
-{
-    Verbosity_Set(0.3F);
-}
-
-void GUI_Main::OnMenu_Options_Verbosity_05()
-{
-    Verbosity_Set(0.5F);
-}
-
-void GUI_Main::OnMenu_Options_Verbosity_09()
-{
-    Verbosity_Set(0.9F);
-}
-
-void GUI_Main::OnMenu_Options_Verbosity_10()
-{
-    Verbosity_Set(1.0F);
-}
-
-void GUI_Main::Kerulo_View_Refresh()
-{
-    if (View_Current_Index == Kerulo_View)
-        View_Refresh();
+    View_Refresh_If(false);
 }
 
 void GUI_Main::Kerulo_Language_Apply()
@@ -263,19 +181,19 @@ void GUI_Main::Kerulo_Language_Apply()
 void GUI_Main::OnMenu_Options_Kerulo_InternalFields()
 {
     Core->List().Setting_Apply(u"Complete", Menu_Options_Kerulo_InternalFields->isChecked() ? u"1" : u"0");
-    Kerulo_View_Refresh();
+    View_Refresh_If(true);
 }
 
 void GUI_Main::OnMenu_Options_Kerulo_RawFieldsNames()
 {
     Kerulo_Language_Apply();
-    Kerulo_View_Refresh();
+    View_Refresh_If(true);
 }
 
 void GUI_Main::OnMenu_Options_ResetFieldSizes()
 {
     QEvent Event(View_Event_ResetSizes);
-    QCoreApplication::sendEvent(View_Current, &Event);
+    QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
 }
 
 void GUI_Main::OnMenu_Help_Help()

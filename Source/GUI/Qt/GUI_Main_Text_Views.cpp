@@ -2,9 +2,10 @@
 
 #include "GUI/Qt/View_Events.h"
 
-GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, QWidget* Parent)
+GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Report, QWidget* Parent)
     : Text_View(Parent)
     , Text_View_Core(Core)
+    , Text_View_Report(Report)
 {}
 
 bool GUI_Main_Text_View::event(QEvent* Event)
@@ -14,7 +15,7 @@ bool GUI_Main_Text_View::event(QEvent* Event)
     if (Event->type() != View_Event_Refresh)
         return Text_View::event(Event);
     Text_Set({}); // the old one goes before the new one comes
-    Text_Set(Report());
+    Text_Set(Text_View_Report(*Text_View_Core));
     Event->accept();
     return true;
 }
