@@ -21,8 +21,8 @@ protected:
 
     void Mouse(QEvent::Type Type, int Line, int Column)
     {
-        const QFontMetrics Metrics = View.fontMetrics();
-        const QPointF Point(4 + Column * Metrics.horizontalAdvance('0') + 1, 4 + (Line + 0.5) * Metrics.lineSpacing());
+        const qreal Column_Width = QFontMetricsF(View.font()).horizontalAdvance('0');
+        const QPointF Point(4 + Column * Column_Width + 1, 4 + (Line + 0.5) * View.fontMetrics().lineSpacing());
         QMouseEvent Event(Type, Point, View.viewport()->mapToGlobal(Point), Qt::LeftButton,
             Type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
         QApplication::sendEvent(View.viewport(), &Event);
@@ -58,6 +58,41 @@ TEST_F(Text_View_Test, A_Double_Click_Takes_A_Whole_Value)
 
     Mouse(QEvent::MouseButtonPress, 0, 9);
     EXPECT_EQ(View.Selected_Text(), "<time>10:00:00;05</time>"); // a third click: the line
+}
+
+TEST_F(Text_View_Test, Columns_Stand_Under_Their_Headings)
+{
+    View.resize(1600, 200);
+    View.Text_Set("Frame # \tAbsolute time\tDV timecode\t<N>\n       4\t00:00:00.160\t10:00:00:04\t<R>\n");
+    for (qreal Size = 8; Size < 14; Size += 0.5)
+    {
+        QFont Font = View.font();
+        Font.setPointSizeF(Size);
+        View.setFont(Font);
+        for (const int Line : {0, 1})
+        {
+            Mouse(QEvent::MouseButtonDblClick, Line, 41);
+            EXPECT_EQ(View.Selected_Text(), Line ? "R" : "N") << Size;
+        }
+    }
+}
+
+TEST_F(Text_View_Test, The_End_Of_A_Long_Line_Can_Be_Scrolled_To)
+{
+    View.Text_Set("\t" + std::string(20000, '.') + "<end>\n");
+    for (const qreal Size : {9, 10, 11})
+    {
+        QFont Font = View.font();
+        Font.setPointSizeF(Size);
+        View.setFont(Font);
+        QScrollBar* const Bar = View.horizontalScrollBar();
+        Bar->setValue(Bar->maximum());
+        const QPointF Point(View.viewport()->width() - 4 - QFontMetricsF(Font).horizontalAdvance("d>"), 10);
+        QMouseEvent Event(QEvent::MouseButtonDblClick, Point, View.viewport()->mapToGlobal(Point), Qt::LeftButton,
+            Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(View.viewport(), &Event);
+        EXPECT_EQ(View.Selected_Text(), "end") << Size;
+    }
 }
 
 TEST_F(Text_View_Test, Screen_Readers_Can_Read_The_Text)

@@ -16,11 +16,24 @@
 namespace
 {
 constexpr int Margin = 4;
-constexpr int Tab_Columns = 4;
+constexpr size_t Tab_Columns = 4;
 
 bool Ends_Word(QChar Char)
 {
     return Char.isSpace() || Char == '<' || Char == '>' || Char == '"';
+}
+
+size_t Columns_Count(std::string_view Line)
+{
+    size_t Columns = 0;
+    for (;;)
+    {
+        const size_t Tab = Line.find('\t');
+        if (Tab == Line.npos)
+            return Columns + Line.size();
+        Columns = ((Columns + Tab) / Tab_Columns + 1) * Tab_Columns;
+        Line.remove_prefix(Tab + 1);
+    }
 }
 }
 
@@ -38,16 +51,18 @@ void Text_View::Text_Set(std::string Text)
     Lines = Lined_Text(std::move(Text));
     size_t Longest = 0;
     for (size_t Line = 0; Line < Lines.Count(); Line++)
-    {
-        const std::string_view Found = Lines.Line(Line);
-        const auto Tabs = static_cast<size_t>(std::ranges::count(Found, '\t'));
-        Longest = std::max(Longest, Found.size() + Tabs * (Tab_Columns - 1));
-    }
-    Columns = static_cast<int>(std::min<size_t>(Longest, 1000000));
+        Longest = std::max(Longest, Columns_Count(Lines.Line(Line)));
+    Columns = std::min<size_t>(Longest, 1000000);
     Scroll_Ranges_Set();
     horizontalScrollBar()->setValue(0);
     verticalScrollBar()->setValue(0);
     Selection_Set({}, {});
+}
+
+/// In whole pixels it would be too small for most fonts, and the columns of a row would run into each other.
+qreal Text_View::Columns_Width(size_t Count) const
+{
+    return static_cast<qreal>(Count) * QFontMetricsF(font()).horizontalAdvance('0');
 }
 
 void Text_View::Scroll_Ranges_Set()
@@ -56,10 +71,10 @@ void Text_View::Scroll_Ranges_Set()
     verticalScrollBar()->setPageStep(Page);
     verticalScrollBar()->setRange(0, std::max(0, static_cast<int>(Lines.Count()) - Page));
 
-    const int Column_Width = fontMetrics().horizontalAdvance('0');
-    horizontalScrollBar()->setSingleStep(Tab_Columns * Column_Width);
+    const int Width = qCeil(Columns_Width(Columns)) + 2 * Margin;
+    horizontalScrollBar()->setSingleStep(qRound(Columns_Width(Tab_Columns)));
     horizontalScrollBar()->setPageStep(viewport()->width());
-    horizontalScrollBar()->setRange(0, std::max(0, Columns * Column_Width + 2 * Margin - viewport()->width()));
+    horizontalScrollBar()->setRange(0, std::max(0, Width - viewport()->width()));
 }
 
 QString Text_View::Line_Text(size_t Line) const
@@ -72,7 +87,7 @@ void Text_View::Line_Lay_Out(QTextLayout& Layout) const
 {
     QTextOption Option;
     Option.setWrapMode(QTextOption::NoWrap);
-    Option.setTabStopDistance(Tab_Columns * fontMetrics().horizontalAdvance('0'));
+    Option.setTabStopDistance(Columns_Width(Tab_Columns));
     Layout.setTextOption(Option);
     Layout.setCacheEnabled(true);
     Layout.beginLayout();

@@ -52,10 +52,11 @@ private:
     /// The selected columns of a line, the second past the end.
     std::pair<int, int> Selected_Columns(size_t Line, int Length) const;
     void Selection_Set(Place From, Place To);
+    qreal Columns_Width(size_t Count) const;
     void Scroll_Ranges_Set();
 
     Lined_Text Lines;
-    int Columns = 0; ///< of the longest line
+    size_t Columns = 0; ///< of the longest line
     Place Anchor;
     Place Cursor;
     bool Is_Selecting = false; ///< the mouse is held down; after a double click it moves without effect
