@@ -143,7 +143,7 @@ void File__Analyze::Input_Buffer_Loop()
     do
         Elements_Read = Input_Buffer_Pass();
     while (Input_Buffer_Jump());
-    if (Elements_Read && !Is_Subparser && Status.Accepted)
+    if (Elements_Read && !Is_Subparser && Accepted)
         Checkpoint_Run();
 }
 
@@ -311,17 +311,17 @@ void File__Analyze::Input_Buffer_Release()
 
 void File__Analyze::Streams_Fill()
 {
-    if (!Status.Accepted || Status.Filled)
+    if (!Accepted || Status.Filled)
         return;
     Streams_Populate();
-    Status.Filled = Status.Updated = true;
+    Status.Filled = Updated = true;
 }
 
 void File__Analyze::Parse_Accept()
 {
-    if (Status.Accepted || Status.Finished)
+    if (Accepted || Status.Finished)
         return;
-    Status.Accepted = true;
+    Accepted = true;
     Stream_Create(Stream_Kind::General);
     if (!Is_Subparser && Settings)
     {
@@ -332,7 +332,7 @@ void File__Analyze::Parse_Accept()
 
 void File__Analyze::Parse_Reject()
 {
-    Status.Accepted = false;
+    Accepted = false;
     Status.Finished = true;
     Stream_Tables_Clear();
 }
@@ -342,7 +342,7 @@ void File__Analyze::Parse_Finish()
     if (Finish_Held || Finishing || Status.Finished)
         return;
     Finishing = true;
-    if (Status.Accepted)
+    if (Accepted)
     {
         Streams_Fill();
         Streams_Conclude();
@@ -363,7 +363,7 @@ void File__Analyze::Parse_Finish()
 
 void File__Analyze::Parse_Jump(uint64_t Offset)
 {
-    if (!Status.Accepted)
+    if (!Accepted)
     {
         Parse_Reject();
         return;

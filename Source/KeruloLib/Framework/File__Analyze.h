@@ -1,14 +1,12 @@
 #pragma once
 
-#include "KeruloLib/Framework/File__Base.h"
+#include "KeruloLib/Framework/File__Streams.h"
 #include "TobalLib/BitStream.h"
 
 #include <array>
 #include <bit>
 #include <cstring>
 #include <span>
-
-class Nested_Analysis;
 
 /// The base of every format parser.
 ///
@@ -20,12 +18,19 @@ class Nested_Analysis;
 ///  3. lists its elements in an Element_Table, and reads that from Span_Data_Read;
 ///  4. in each handler reads with the Buffer_ and Bits_ readers, checks Span_Is_Healthy once, then creates streams
 ///     and sets fields;
-///  5. overrides Streams_Populate or Streams_Conclude for what is only known at the end.
+///  5. overrides Streams_Populate or Streams_Conclude for what is only known later.
+///
+/// What is found is completed in this order:
+///  1. Streams_Populate describes the streams. Streams_Fill runs it once: when the parser or its container calls it
+///     because enough is known, otherwise at the end.
+///  2. Streams_Conclude adds what only the end of the parsing tells, such as a duration.
+///  3. Streams_Complete_Pass and General_Complete_Pass derive what is still missing, from the streams and for the
+///     whole, in turns. They run for the parser of the file alone, after it has merged those of its tracks.
 ///
 /// Readers never leave the element. A short read gives 0 and moves to the element's end; when the element isn't
 /// wholly in the buffer it is parsed again with more bytes, otherwise it is broken and counts as an error. Too many
 /// errors reject the parser.
-class File__Analyze : public File__Base
+class File__Analyze : public File__Streams
 {
 public:
     File__Analyze();
@@ -38,19 +43,15 @@ public:
     void Input_Close();
     void Input_Reset(); ///< forgets the buffered bytes and the synchronisation, after a jump
 
-    bool Is_Accepted() const { return Status.Accepted; }
     bool Is_Filled() const { return Status.Filled; }
-    bool Is_Updated() const { return Status.Updated; }
     bool Is_Finished() const { return Status.Finished; }
     size_t Bytes_Kept() const { return Buffer_Length; }             ///< fed, but not consumed yet
     uint64_t Bytes_Before_Sync() const { return Sync_First_Bytes; } ///< consumed before synchronisation was first found
     uint64_t Frame_Counter = 0;                                     ///< pictures met in the last buffer
-    void Updated_Clear() { Status.Updated = false; }
     /// Runs Streams_Populate when the parser is accepted and wasn't filled.
     void Streams_Fill();
 
     // What whoever creates the parser may set before the first feed.
-    bool Is_Subparser = false;            ///< fed by another parser; Subparser_Open sets it
     bool Finish_Held = false;             ///< goes on after it would finish; its jumps are ignored
     bool Sync_Required = false;           ///< must synchronise (Sync_Seek, Sync_Verify) before it reads headers
     bool Payload_Whole = false;           ///< every buffer is one whole payload: nothing waits for the next
@@ -79,7 +80,7 @@ public:
     void Parse_Jump(uint64_t Offset);
 
     /// After the streams were filled: tells who shows them that they have changed.
-    void Streams_Update() { Status.Updated = Status.Updated || Status.Filled; }
+    void Streams_Update() { Updated = Updated || Status.Filled; }
 
     // ---- Elements
 
@@ -105,40 +106,6 @@ public:
     /// Offset in the input of the next byte to read.
     uint64_t Span_Position() const { return Buffer_Origin + Buffer_Cursor + Span_Offset; }
 
-    // ---- Streams and fields. Nothing is stored before the parser has accepted.
-
-    /// Positions are counted within the kind. Stream_None when it is refused. With the kind None no stream is current
-    /// any more, and fields that waited for one are dropped.
-    size_t Stream_Create(Stream_Kind Kind);
-
-    static constexpr size_t Appended_Limit = 4096; ///< nothing is appended to a value with more characters
-    /// Sets a field of the current stream, or of the last one of its kind when the current one is of another. A field
-    /// of a stream that doesn't exist yet waits for the next stream created.
-    void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
-    void Stream_Field_Set(
-        size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
-    /// By name: a standard field, or else an extra field of the stream.
-    void Stream_Field_Set_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name, const Field_Value& Value,
-        Field_Write Write = Field_Write::Append);
-    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
-    void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
-
-    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
-    const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
-    const Text_String& Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const;
-
-    void Stream_Field_Erase(size_t Pos, Field_Ref Field); ///< with the texts derived from it
-    void Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name);
-
-    /// The kind's field for a generic one; kind None when it has no such field, which every operation ignores.
-    static Field_Ref Generic_Field_Index(Stream_Kind Kind, Generic_Field Field);
-    /// Fills a stream's codec fields from what its container calls the codec.
-    void Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family);
-
-    /// Copies every stream and field of another analysis.
-    size_t Stream_Import_All(Nested_Analysis& Other);
-    void Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos = 0);
-
     // ---- Parsers of tracks. The container owns them; a null parser is allowed everywhere.
 
     void Subparser_Open(File__Analyze* Child, uint64_t Size = Unknown);
@@ -147,12 +114,6 @@ public:
     void Subparser_Feed_Bytes(File__Analyze* Child, size_t Count);
     void Subparser_Feed_Rest(File__Analyze* Child);
     void Subparser_Populate(File__Analyze* Child);
-    /// Moves every stream of a child into new streams of this parser; the number of streams moved.
-    size_t Subparser_Streams_Merge(File__Analyze* Child);
-    /// Moves one stream of a child into one of this parser. The frame size, aspect ratio and frame rate that the
-    /// container knew stay, and the child's go to the "_Original" fields.
-    bool Subparser_Stream_Merge(
-        File__Analyze* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write = Field_Write::Replace);
 
 protected:
     // ---- What a parser overrides
@@ -171,8 +132,8 @@ protected:
     virtual bool Span_Header_Ready() { return true; }
     virtual void Span_Header_Read();
     virtual void Span_Data_Read() {}
-    virtual void Streams_Populate() {}    ///< once, when enough is known to describe the streams
-    virtual void Streams_Conclude() {}    ///< at the end of the parsing
+    virtual void Streams_Populate() {}
+    virtual void Streams_Conclude() {}
     virtual void Sampling_Checkpoint() {} ///< with a parse speed below 1: a chance to skip ahead
     virtual bool Saved_Position_Wanted() { return false; }
 
@@ -330,10 +291,6 @@ protected:
     bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
     void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);
 
-    /// Runs the finishing step that completes missing values; containers run it before they conclude.
-    void Streams_Complete_Pass();
-    void General_Complete_Pass();
-
     // ---- State that parsers read and set
 
     const uint8_t* Buffer_Data = nullptr; ///< the bytes being parsed
@@ -415,9 +372,7 @@ private:
 
     struct
     {
-        bool Accepted = false;
         bool Filled = false;
-        bool Updated = false;
         bool Finished = false;
     } Status;
 
@@ -468,61 +423,6 @@ private:
     size_t Golomb_Zeros_Count();
     uint64_t Golomb_Code_Read();
 
-    // Streams and fields (File__Analyze_Streams*.cpp)
-    bool Stream_Exists(Stream_Kind Kind, size_t Pos) const;
-    size_t Pos_Of(Stream_Kind Kind) const; ///< of the current stream, or else of the kind's last one
-    /// The stored value, for writes from which nothing follows.
-    Text_String& Field_Cell(size_t Pos, Field_Ref Field);
-    void Extra_Field_Set(
-        Stream_Kind Kind, size_t Pos, const Text_String& Name, const Text_String& Value, Field_Write Write);
-    void Field_Count_Update(Stream_Kind Kind, size_t Pos);
-    void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);
-    void General_Input_Describe(size_t Pos);
-
-    void Subparser_Field_Merge(
-        const File__Analyze& Child, size_t Child_Pos, Field_Ref Field, size_t Pos, Field_Write Write);
-    void Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos);
-
-    /// What follows from setting a field.
-    class Field_Rules;
-    void Field_Rules_Run(size_t Pos, Field_Ref Field, const Text_String& Value);
-
-    /// The General stream lists the formats, codecs and languages of each kind, an item a stream. Knowing where the
-    /// items end, one of them is changed without joining all of them again.
-    struct General_List
-    {
-        Field_Ref Source;
-        std::vector<size_t> Ends;
-    };
-    static constexpr size_t General_List_Count = 4;
-    void General_Lists_Extend(Stream_Kind Kind);            ///< for a new stream
-    void General_Lists_Update(size_t Pos, Field_Ref Field); ///< after a field was set or erased
-    void General_List_Update(size_t List, size_t Pos, Field_Ref Source);
-    Text_String General_List_Item(size_t List, size_t Pos, Field_Ref Source) const;
-
-    /// Values appended to one another, each for itself.
-    static Text_List Values_Split(const Text_String& Text);
-    // The texts that follow a field, by its measure.
-    void Size_Texts_Derive(size_t Pos, Field_Ref Field);
-    void Rate_Texts_Derive(size_t Pos, Field_Ref Field);
-    void Duration_Texts_Derive(size_t Pos, Field_Ref Field);
-    void Translated_Text_Derive(size_t Pos, Field_Ref Field);
-    void Unit_Texts_Derive(size_t Pos, Field_Ref Field);
-    // Measured values that are meant to be a standard one.
-    void Frame_Rate_Snap(size_t Pos, Field_Ref Field);
-    void Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field);
-
-    // The steps of the finishing passes
-    void Stream_Complete_Common(Stream_Kind Kind, size_t Pos);
-    void Video_Complete(size_t Pos);
-    void Video_Standard_Complete(size_t Pos);
-    void Audio_Complete(size_t Pos);
-    void General_Duration_Complete();
-    void General_Size_Complete(bool Text_May_Lack); ///< of what the streams leave of the file
-    void General_Bit_Rate_Complete();
-    void Video_Bit_Rate_Complete();
-    void General_Title_Tidy();
-
     std::array<Span_Entry, Span_Levels> Span_Stack = {}; ///< zeros alone: tables have a parser for each section
     std::unique_ptr<BitStream> Bits = std::make_unique<BitStream>();
     bool Bits_Bound = false;
@@ -541,18 +441,8 @@ private:
     std::vector<Span_Entry> Saved_Levels;
     uint64_t Saved_Position = 0;
 
-    /// A field set before its stream exists.
-    struct Field_Pending
-    {
-        Field_Ref Field; ///< kind None: set by name
-        Text_String Name;
-        Text_String Value;
-    };
-    void Field_Hold(Field_Pending Field);
-    std::vector<Field_Pending> Fields_Pending;
     size_t Tags_Read = 0;
     size_t Headers_Read = 0;
-    std::array<std::array<General_List, General_List_Count>, Stream_Kind_Count> General_Lists;
 
     std::array<uint64_t, Chain_Limit> Chain_Codes = {};
     std::array<uint8_t, Chain_Limit> Chain_Ids = {};

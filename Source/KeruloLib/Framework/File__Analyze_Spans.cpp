@@ -34,7 +34,7 @@ bool File__Analyze::Span_Step()
 /// True when an element begins at the cursor.
 bool File__Analyze::Sync_Phase()
 {
-    if (!Status.Accepted && !Is_Subparser && Bytes_Consumed >= Unaccepted_Limit)
+    if (!Accepted && !Is_Subparser && Bytes_Consumed >= Unaccepted_Limit)
     {
         Parse_Reject(); // single start codes are found in many formats
         return false;

@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -44,10 +44,10 @@ bool File_Owns(Field_Ref Field)
 }
 }
 
-bool File__Analyze::Subparser_Stream_Merge(
-    File__Analyze* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write)
+bool File__Streams::Subparser_Stream_Merge(
+    File__Streams* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write)
 {
-    if (!Status.Accepted || !Child || !Child->Stream_Exists(Kind, Child_Pos) || Pos == Stream_None)
+    if (!Accepted || !Child || !Child->Stream_Exists(Kind, Child_Pos) || Pos == Stream_None)
         return false;
     while (!Stream_Exists(Kind, Pos))
         if (Stream_Create(Kind) == Stream_None)
@@ -79,8 +79,8 @@ bool File__Analyze::Subparser_Stream_Merge(
     return true;
 }
 
-void File__Analyze::Subparser_Field_Merge(
-    const File__Analyze& Child, size_t Child_Pos, Field_Ref Field, size_t Pos, Field_Write Write)
+void File__Streams::Subparser_Field_Merge(
+    const File__Streams& Child, size_t Child_Pos, Field_Ref Field, size_t Pos, Field_Write Write)
 {
     const auto Value = Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Value);
     if (Value.empty())
@@ -100,7 +100,7 @@ void File__Analyze::Subparser_Field_Merge(
         Field.Kind, Pos, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
 }
 
-size_t File__Analyze::Subparser_Streams_Merge(File__Analyze* Child)
+size_t File__Streams::Subparser_Streams_Merge(File__Streams* Child)
 {
     if (!Child)
         return 0;
@@ -114,7 +114,7 @@ size_t File__Analyze::Subparser_Streams_Merge(File__Analyze* Child)
     return Merged;
 }
 
-size_t File__Analyze::Stream_Import_All(Nested_Analysis& Other)
+size_t File__Streams::Stream_Import_All(Nested_Analysis& Other)
 {
     size_t Result = 0;
     for (size_t Index = 0; Index < Stream_Kind_Count; ++Index)
@@ -135,7 +135,7 @@ size_t File__Analyze::Stream_Import_All(Nested_Analysis& Other)
     return Result;
 }
 
-void File__Analyze::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos)
+void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos)
 {
     const auto Fields = Other.Field_Count(Kind, Other_Pos);
     for (size_t Field = Described_First; Field < Fields; ++Field)
@@ -148,7 +148,7 @@ void File__Analyze::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, 
     Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
 }
 
-void File__Analyze::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)
+void File__Streams::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)
 {
     const auto Value = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index);
     if (Field.Index >= Library_Settings::Field_Count(Field.Kind))

@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze_Streams_Rules.h"
+#include "KeruloLib/Framework/File__Streams_Rules.h"
 
 #include <algorithm>
 
@@ -33,7 +33,7 @@ float Pixel_Ratio_Snap(float Ratio)
 }
 }
 
-void File__Analyze::Field_Rules::Pixel_Ratio_Derive()
+void File__Streams::Field_Rules::Pixel_Ratio_Derive()
 {
     if (Value.empty() || !Get(Video_PixelAspectRatio).empty())
         return;
@@ -45,7 +45,7 @@ void File__Analyze::Field_Rules::Pixel_Ratio_Derive()
         Set(Video_PixelAspectRatio, Ratio / (Width / Height));
 }
 
-void File__Analyze::Field_Rules::Display_Ratio_Derive()
+void File__Streams::Field_Rules::Display_Ratio_Derive()
 {
     if (Value.empty() || !Get(Video_DisplayAspectRatio).empty())
         return;
@@ -56,7 +56,7 @@ void File__Analyze::Field_Rules::Display_Ratio_Derive()
         Set(Video_DisplayAspectRatio, Width / Height * Ratio);
 }
 
-void File__Analyze::Field_Rules::Display_Ratio_Name()
+void File__Streams::Field_Rules::Display_Ratio_Name()
 {
     if (Value.empty())
         return;
@@ -70,14 +70,14 @@ void File__Analyze::Field_Rules::Display_Ratio_Name()
     Set(Field + 1, Name);
 }
 
-void File__Analyze::Field_Rules::Interlacement_Translate()
+void File__Streams::Field_Rules::Interlacement_Translate()
 {
     const auto Stored = Get(Field);
     const auto Name = Translate(Stored.size() == 3 ? Text_String(u"Interlaced_" + Stored) : Stored);
     Set(Field + 1, Name.empty() ? Stored : Name);
 }
 
-void File__Analyze::Field_Rules::Frame_Rate_Tidy()
+void File__Streams::Field_Rules::Frame_Rate_Tidy()
 {
     const bool Original = Field == Video_FrameRate_Original;
     const auto Nominal = Get(Video_FrameRate_Nominal);
@@ -94,7 +94,7 @@ void File__Analyze::Field_Rules::Frame_Rate_Tidy()
         Erase(Video_FrameRate_Original);
 }
 
-void File__Analyze::Field_Rules::Bits_Per_Pixel_Derive()
+void File__Streams::Field_Rules::Bits_Per_Pixel_Derive()
 {
     auto Bit_Rate = Get(Video_BitRate).Float32_Parse();
     if (Bit_Rate == 0)

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 
 /// What follows from setting a field: each rule completes or tidies other fields. Only the field store runs them.
-class File__Analyze::Field_Rules
+class File__Streams::Field_Rules
 {
 public:
-    Field_Rules(File__Analyze& Owner, size_t Stream_Pos, Field_Ref Set_Field, const Text_String& Set_Value)
+    Field_Rules(File__Streams& Owner, size_t Stream_Pos, Field_Ref Set_Field, const Text_String& Set_Value)
         : Parser(Owner)
         , Pos(Stream_Pos)
         , Field(Set_Field)
@@ -83,7 +83,7 @@ private:
     void Channels_Assume();
     void Audio_Bit_Rate_Tidy() { Parser.Audio_Bit_Rate_Snap(Pos, Field); }
 
-    File__Analyze& Parser;
+    File__Streams& Parser;
     const size_t Pos;
     const Field_Ref Field;
     const Text_String& Value; ///< as given; the field may hold earlier ones before it

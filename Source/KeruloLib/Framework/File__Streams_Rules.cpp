@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze_Streams_Rules.h"
+#include "KeruloLib/Framework/File__Streams_Rules.h"
 
 #include <algorithm>
 #include <utility>
@@ -30,7 +30,7 @@ static_assert(Field_Ref(General_Encoded_Library_Date) == Field_Ref(General_Encod
               Field_Ref(Image_Encoded_Library_Date) == Field_Ref(Image_Encoded_Library) + 4);
 }
 
-const File__Analyze::Field_Rules::Named_Rule File__Analyze::Field_Rules::First_Rules[] = {
+const File__Streams::Field_Rules::Named_Rule File__Streams::Field_Rules::First_Rules[] = {
     {u"DisplayAspectRatio", Video, {Stage::Always, &Field_Rules::Pixel_Ratio_Derive}},
     {u"PixelAspectRatio", Video, {Stage::Always, &Field_Rules::Display_Ratio_Derive}},
     {u"Format", Described, {Stage::Always, &Field_Rules::Commercial_Name_Follow}},
@@ -38,7 +38,7 @@ const File__Analyze::Field_Rules::Named_Rule File__Analyze::Field_Rules::First_R
 };
 
 // Those of one field run in this order, after the texts that its measure asks for.
-const File__Analyze::Field_Rules::Named_Rule File__Analyze::Field_Rules::Rules[] = {
+const File__Streams::Field_Rules::Named_Rule File__Streams::Field_Rules::Rules[] = {
     {u"BitRate_Mode", All, {Stage::Human, &Field_Rules::Bit_Rate_Mode_Translate}},
     {u"OverallBitRate_Mode", General, {Stage::Human, &Field_Rules::Bit_Rate_Mode_Translate}},
     {u"Encoded_Library", All, {Stage::Human, &Field_Rules::Encoder_Describe}},
@@ -88,7 +88,7 @@ const File__Analyze::Field_Rules::Named_Rule File__Analyze::Field_Rules::Rules[]
     {u"BitRate_Nominal", Audio, {Stage::Top_Level, &Field_Rules::Audio_Bit_Rate_Tidy}},
 };
 
-File__Analyze::Field_Rules::Rules_By_Field File__Analyze::Field_Rules::Rules_By_Field_Make()
+File__Streams::Field_Rules::Rules_By_Field File__Streams::Field_Rules::Rules_By_Field_Make()
 {
     Rules_By_Field Result;
     for (size_t Kind = 0; Kind < Stream_Kind_Count; ++Kind)
@@ -110,7 +110,7 @@ File__Analyze::Field_Rules::Rules_By_Field File__Analyze::Field_Rules::Rules_By_
     return Result;
 }
 
-void File__Analyze::Field_Rules::Run()
+void File__Streams::Field_Rules::Run()
 {
     static const auto By_Field = Rules_By_Field_Make();
     for (const auto& [When, Apply] : By_Field[Index_Of(Field.Kind)][Field.Index])
@@ -119,23 +119,23 @@ void File__Analyze::Field_Rules::Run()
             (this->*Apply)();
 }
 
-void File__Analyze::Field_Rules_Run(size_t Pos, Field_Ref Field, const Text_String& Value)
+void File__Streams::Field_Rules_Run(size_t Pos, Field_Ref Field, const Text_String& Value)
 {
     Field_Rules(*this, Pos, Field, Value).Run();
 }
 
-Text_String File__Analyze::Field_Rules::Translate(const Text_String& Term)
+Text_String File__Streams::Field_Rules::Translate(const Text_String& Term)
 {
     return Library_Settings::Get().Term_Translate(Term);
 }
 
-Text_String File__Analyze::Field_Rules::Translate(const Text_String& Prefix, const Text_String& Term)
+Text_String File__Streams::Field_Rules::Translate(const Text_String& Prefix, const Text_String& Term)
 {
     const auto Result = Translate(Prefix + Term);
     return Result.starts_with(Prefix) ? Term : Result;
 }
 
-bool File__Analyze::Field_Rules::Nearly_Equal(const Text_String& First, const Text_String& Second, float Tolerance)
+bool File__Streams::Field_Rules::Nearly_Equal(const Text_String& First, const Text_String& Second, float Tolerance)
 {
     if (First.find(Value_Separator) != Text_None || Second.find(Value_Separator) != Text_None)
         return false;
@@ -144,12 +144,12 @@ bool File__Analyze::Field_Rules::Nearly_Equal(const Text_String& First, const Te
     return Other > Value * (1 - Tolerance) && Other < Value * (1 + Tolerance);
 }
 
-void File__Analyze::Field_Rules::Commercial_Name_Follow()
+void File__Streams::Field_Rules::Commercial_Name_Follow()
 {
     Set(Generic(Generic_Field::Format_Commercial), Value);
 }
 
-void File__Analyze::Field_Rules::Measure_Texts_Derive()
+void File__Streams::Field_Rules::Measure_Texts_Derive()
 {
     if (Get(Field).empty())
         return Erase(Field); // the texts of the value that stood there go too
@@ -166,7 +166,7 @@ void File__Analyze::Field_Rules::Measure_Texts_Derive()
         Parser.Unit_Texts_Derive(Pos, Field);
 }
 
-void File__Analyze::Field_Rules::Bit_Rate_Mode_Translate()
+void File__Streams::Field_Rules::Bit_Rate_Mode_Translate()
 {
     auto Modes = Values_Split(Get(Field));
     for (auto& Mode : Modes)
@@ -175,7 +175,7 @@ void File__Analyze::Field_Rules::Bit_Rate_Mode_Translate()
     Set(Field + 1, Joined.starts_with(u"BitRate_Mode_") ? Value : Joined);
 }
 
-void File__Analyze::Field_Rules::Encoder_Describe()
+void File__Streams::Field_Rules::Encoder_Describe()
 {
     const auto Encoder = Encoder_Fields[Index_Of(Field.Kind)];
     const auto& Version = Get(Encoder + 3);
@@ -193,14 +193,14 @@ void File__Analyze::Field_Rules::Encoder_Describe()
     Set(Encoder + 1, Description);
 }
 
-void File__Analyze::Field_Rules::General_Format_Follow()
+void File__Streams::Field_Rules::General_Format_Follow()
 {
     if (!Value.empty() && Parser.Stream_Exists(Stream_Kind::General, 0) &&
         Parser.Stream_Field_Get(0, General_Format).empty())
         Parser.Stream_Field_Set(0, General_Format, Value);
 }
 
-void File__Analyze::Field_Rules::Format_Describe()
+void File__Streams::Field_Rules::Format_Describe()
 {
     auto& Settings = Library_Settings::Get();
     const auto Format = Get(Field);
@@ -215,7 +215,7 @@ void File__Analyze::Field_Rules::Format_Describe()
     Set(General_Codec_String, Value);
 }
 
-void File__Analyze::Field_Rules::Codec_Copy_Follow()
+void File__Streams::Field_Rules::Codec_Copy_Follow()
 {
     constexpr std::pair<General_Field, General_Field> Copies[] = {
         {General_Format_Info, General_Codec_Info},
@@ -228,7 +228,7 @@ void File__Analyze::Field_Rules::Codec_Copy_Follow()
             Parser.Field_Cell(Pos, Copy) = Value;
 }
 
-void File__Analyze::Field_Rules::Codec_Describe()
+void File__Streams::Field_Rules::Codec_Describe()
 {
     auto& Settings = Library_Settings::Get();
     const auto Codec = Get(Field);
@@ -244,14 +244,14 @@ void File__Analyze::Field_Rules::Codec_Describe()
     Set(Generic(Generic_Field::Codec_Url), Settings.Codec_Table_Lookup_By_Kind(Codec, 7, Field.Kind));
 }
 
-void File__Analyze::Field_Rules::Description_Tidy()
+void File__Streams::Field_Rules::Description_Tidy()
 {
     const auto Description = Generic(Generic_Field::CodecID_Description);
     if (Get(Description) == Value)
         Erase(Description);
 }
 
-void File__Analyze::Field_Rules::Bit_Rate_Tidy()
+void File__Streams::Field_Rules::Bit_Rate_Tidy()
 {
     const auto Nominal = Generic(Generic_Field::BitRate_Nominal);
     const auto Nominal_Value = Get(Nominal);
@@ -261,7 +261,7 @@ void File__Analyze::Field_Rules::Bit_Rate_Tidy()
     Set(Generic(Generic_Field::BitRate), Nominal_Value);
 }
 
-void File__Analyze::Field_Rules::Video_Delay_Follow()
+void File__Streams::Field_Rules::Video_Delay_Follow()
 {
     if (Pos != 0)
         return;
@@ -270,14 +270,14 @@ void File__Analyze::Field_Rules::Video_Delay_Follow()
             Delay_To_Video_Set(Delay.Kind, Track, Parser.Stream_Field_Get(Track, Delay), Value);
 }
 
-void File__Analyze::Field_Rules::Delay_To_Video_Derive()
+void File__Streams::Field_Rules::Delay_To_Video_Derive()
 {
     const auto& Reference = Parser.Stream_Field_Get(0, Video_Delay);
     if (!Reference.empty() && !Get(Field).empty())
         Delay_To_Video_Set(Field.Kind, Pos, Value, Reference);
 }
 
-void File__Analyze::Field_Rules::Delay_To_Video_Set(
+void File__Streams::Field_Rules::Delay_To_Video_Set(
     Stream_Kind Kind, size_t Track, const Text_String& Delay, const Text_String& Reference)
 {
     if (Delay.empty())
@@ -294,7 +294,7 @@ void File__Analyze::Field_Rules::Delay_To_Video_Set(
     }
 }
 
-void File__Analyze::Field_Rules::Size_Proportions_Follow()
+void File__Streams::Field_Rules::Size_Proportions_Follow()
 {
     const auto Input_Size = std::exchange(Parser.Input_Size, Value.UInt64_Parse());
     for (const Field_Ref Size : {Field_Ref(Video_StreamSize), Field_Ref(Audio_StreamSize), Field_Ref(Text_StreamSize),
@@ -304,7 +304,7 @@ void File__Analyze::Field_Rules::Size_Proportions_Follow()
     Parser.Input_Size = Input_Size;
 }
 
-void File__Analyze::Field_Rules::Service_Prefix_Remove()
+void File__Streams::Field_Rules::Service_Prefix_Remove()
 {
     // "fr:" and "fra:" before the name of a service say in which language it is.
     const auto& Stored = Get(Field);
@@ -313,7 +313,7 @@ void File__Analyze::Field_Rules::Service_Prefix_Remove()
         Parser.Field_Cell(Pos, Field).erase(0, Colon + 1);
 }
 
-void File__Analyze::Field_Rules::Channels_Assume()
+void File__Streams::Field_Rules::Channels_Assume()
 {
     // AMR and QCELP carry one channel.
     constexpr std::u16string_view Speech[] = {u"samr", u"sawb", u"7A21", u"7A22"};

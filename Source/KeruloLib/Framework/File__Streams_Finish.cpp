@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@ bool Is_Single(const Text_String& Text)
 }
 
 /// Of a stream, or else of the whole, in milliseconds.
-int64_t Duration_Of(const File__Analyze& Parser, size_t Pos, Field_Ref Field)
+int64_t Duration_Of(const File__Streams& Parser, size_t Pos, Field_Ref Field)
 {
     const auto Duration = Parser.Stream_Field_Get(Pos, Field).Int64_Parse();
     return Duration ? Duration : Parser.Stream_Field_Get(0, General_Duration).Int64_Parse();
@@ -43,7 +43,7 @@ constexpr Container_Overhead Overheads[] = {
 };
 }
 
-void File__Analyze::Streams_Complete_Pass()
+void File__Streams::Streams_Complete_Pass()
 {
     for (size_t Kind = 0; Kind < Stream_Kind_Count; ++Kind)
         for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind(Kind)); ++Pos)
@@ -54,7 +54,7 @@ void File__Analyze::Streams_Complete_Pass()
         Audio_Complete(Pos);
 }
 
-void File__Analyze::Stream_Complete_Common(Stream_Kind Kind, size_t Pos)
+void File__Streams::Stream_Complete_Common(Stream_Kind Kind, size_t Pos)
 {
     const auto Size_Field = Generic_Field_Index(Kind, Generic_Field::StreamSize);
     const auto Duration_Field = Generic_Field_Index(Kind, Generic_Field::Duration);
@@ -101,7 +101,7 @@ void File__Analyze::Stream_Complete_Common(Stream_Kind Kind, size_t Pos)
     }
 }
 
-void File__Analyze::Video_Complete(size_t Pos)
+void File__Streams::Video_Complete(size_t Pos)
 {
     if (Stream_Field_Get(Pos, Video_FrameCount).empty())
     {
@@ -134,7 +134,7 @@ void File__Analyze::Video_Complete(size_t Pos)
     }
 }
 
-void File__Analyze::Video_Standard_Complete(size_t Pos)
+void File__Streams::Video_Standard_Complete(size_t Pos)
 {
     if (!Stream_Field_Get(Pos, Video_Standard).empty())
         return;
@@ -148,7 +148,7 @@ void File__Analyze::Video_Standard_Complete(size_t Pos)
         Stream_Field_Set(Pos, Video_Standard, u"NTSC");
 }
 
-void File__Analyze::Audio_Complete(size_t Pos)
+void File__Streams::Audio_Complete(size_t Pos)
 {
     if (Stream_Field_Get(Pos, Audio_SamplingCount).empty())
     {
@@ -181,7 +181,7 @@ void File__Analyze::Audio_Complete(size_t Pos)
     }
 }
 
-void File__Analyze::General_Complete_Pass()
+void File__Streams::General_Complete_Pass()
 {
     if (!Stream_Exists(Stream_Kind::General, 0))
         return;
@@ -198,7 +198,7 @@ void File__Analyze::General_Complete_Pass()
             Stream_Field_Erase(0, List);
 }
 
-void File__Analyze::General_Duration_Complete()
+void File__Streams::General_Duration_Complete()
 {
     if (!Stream_Field_Get(0, General_Duration).empty())
         return;
@@ -210,7 +210,7 @@ void File__Analyze::General_Duration_Complete()
         Stream_Field_Set(0, General_Duration, Longest);
 }
 
-void File__Analyze::General_Size_Complete(bool Text_May_Lack)
+void File__Streams::General_Size_Complete(bool Text_May_Lack)
 {
     if (Input_Size == Unknown || !Stream_Field_Get(0, General_StreamSize).empty())
         return;
@@ -229,7 +229,7 @@ void File__Analyze::General_Size_Complete(bool Text_May_Lack)
         Stream_Field_Set(0, General_StreamSize, Rest);
 }
 
-void File__Analyze::General_Bit_Rate_Complete()
+void File__Streams::General_Bit_Rate_Complete()
 {
     // Read anew each time: a field that is set may move the others.
     const auto Get = [this](General_Field Field) -> const Text_String& { return Stream_Field_Get(0, Field); };
@@ -249,7 +249,7 @@ void File__Analyze::General_Bit_Rate_Complete()
             Text_String::Number_Make(Size.Float64_Parse() * 8 * 1000 / Bit_Rate.Float64_Parse(), 0));
 }
 
-void File__Analyze::Video_Bit_Rate_Complete()
+void File__Streams::Video_Bit_Rate_Complete()
 {
     if (Stream_Count_Query(Stream_Kind::Video) != 1 || !Stream_Field_Get(0, Video_BitRate).empty())
         return;
@@ -289,7 +289,7 @@ void File__Analyze::Video_Bit_Rate_Complete()
             0, Video_StreamSize, Text_String::Number_Make(Rate * 0.125 * static_cast<double>(Video_Length) / 1000, 0));
 }
 
-void File__Analyze::General_Title_Tidy()
+void File__Streams::General_Title_Tidy()
 {
     struct Title_Fields
     {

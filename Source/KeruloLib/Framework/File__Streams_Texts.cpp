@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 
 #include <algorithm>
 #include <span>
@@ -152,12 +152,12 @@ Text_String Rate_Text(uint64_t Rate, const Text_String& Measure)
 }
 }
 
-Field_Ref File__Analyze::Generic_Field_Index(Stream_Kind Kind, Generic_Field Field)
+Field_Ref File__Streams::Generic_Field_Index(Stream_Kind Kind, Generic_Field Field)
 {
     return Kind == Stream_Kind::None ? Field_Ref() : Generic_Fields[static_cast<size_t>(Field)][Index_Of(Kind)];
 }
 
-Text_List File__Analyze::Values_Split(const Text_String& Text)
+Text_List File__Streams::Values_Split(const Text_String& Text)
 {
     Text_List Values;
     Values.Delimiter = Value_Separator;
@@ -166,7 +166,7 @@ Text_List File__Analyze::Values_Split(const Text_String& Text)
     return Values;
 }
 
-void File__Analyze::Size_Texts_Derive(size_t Pos, Field_Ref Field)
+void File__Streams::Size_Texts_Derive(size_t Pos, Field_Ref Field)
 {
     const auto& Text = Stream_Field_Get(Pos, Field);
     if (Text.empty())
@@ -208,7 +208,7 @@ void File__Analyze::Size_Texts_Derive(size_t Pos, Field_Ref Field)
     Stream_Field_Set(Pos, Field + 1, Summary, Replace);
 }
 
-void File__Analyze::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
+void File__Streams::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
 {
     const auto Rates = Values_Split(Stream_Field_Get(Pos, Field));
     const auto& Measure = Library_Settings::Get().Field_Measure(Field);
@@ -221,7 +221,7 @@ void File__Analyze::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
     }
 }
 
-void File__Analyze::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
+void File__Streams::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
 {
     const int64_t Duration = Stream_Field_Get(Pos, Field).Int32_Parse();
     const auto Length = Duration < 0 ? -Duration : Duration;
@@ -249,12 +249,12 @@ void File__Analyze::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
     Stream_Field_Set(Pos, Field + 4, Text_String::Duration_Signed_Make(Duration), Replace);
 }
 
-void File__Analyze::Translated_Text_Derive(size_t Pos, Field_Ref Field)
+void File__Streams::Translated_Text_Derive(size_t Pos, Field_Ref Field)
 {
     Stream_Field_Set(Pos, Field + 1, Library_Settings::Get().Term_Translate(Stream_Field_Get(Pos, Field)), Replace);
 }
 
-void File__Analyze::Unit_Texts_Derive(size_t Pos, Field_Ref Field)
+void File__Streams::Unit_Texts_Derive(size_t Pos, Field_Ref Field)
 {
     const auto Values = Values_Split(Stream_Field_Get(Pos, Field));
     const auto& Measure = Library_Settings::Get().Field_Measure(Field);
@@ -263,7 +263,7 @@ void File__Analyze::Unit_Texts_Derive(size_t Pos, Field_Ref Field)
         Stream_Field_Set(Pos, Field + 1, Library_Settings::Get().Number_With_Unit(Value, Measure));
 }
 
-void File__Analyze::Frame_Rate_Snap(size_t Pos, Field_Ref Field)
+void File__Streams::Frame_Rate_Snap(size_t Pos, Field_Ref Field)
 {
     const auto& Text = Stream_Field_Get(Pos, Field);
     if (Text.find(Value_Separator) != Text_None)
@@ -301,7 +301,7 @@ std::span<const Nominal_Value> Bit_Rates_Of(
 }
 }
 
-void File__Analyze::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
+void File__Streams::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
 {
     const auto& Text = Stream_Field_Get(Pos, Field);
     if (Text.empty() || Text.find(Value_Separator) != Text_None)
@@ -317,7 +317,7 @@ void File__Analyze::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
         Stream_Field_Set(Pos, Field, Nominal->Target, Replace);
 }
 
-void File__Analyze::Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family)
+void File__Streams::Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family)
 {
     const auto Cell = [&](size_t Column) {
         Text_String Value = Library_Settings::Get().CodecID_Table_Lookup(Kind, Family, Id, Column);

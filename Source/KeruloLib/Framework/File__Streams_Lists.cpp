@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 
 namespace
 {
@@ -24,7 +24,7 @@ constexpr Field_Ref Count_Field(Stream_Kind Kind)
 static_assert(Count_Field(Stream_Kind::Menu) == General_MenuCount);
 }
 
-void File__Analyze::General_Lists_Extend(Stream_Kind Kind)
+void File__Streams::General_Lists_Extend(Stream_Kind Kind)
 {
     const auto Count = Stream_Count_Query(Kind);
     Field_Cell(0, Count_Field(Kind)).Number_Assign(Count);
@@ -39,7 +39,7 @@ void File__Analyze::General_Lists_Extend(Stream_Kind Kind)
     }
 }
 
-void File__Analyze::General_Lists_Update(size_t Pos, Field_Ref Field)
+void File__Streams::General_Lists_Update(size_t Pos, Field_Ref Field)
 {
     const auto Kind = Field.Kind;
     if (Is_Subparser || Kind == Stream_Kind::General || Kind == Stream_Kind::Chapters ||
@@ -61,7 +61,7 @@ void File__Analyze::General_Lists_Update(size_t Pos, Field_Ref Field)
         General_List_Update(List_Language, Pos, Field);
 }
 
-void File__Analyze::General_List_Update(size_t List, size_t Pos, Field_Ref Source)
+void File__Streams::General_List_Update(size_t List, size_t Pos, Field_Ref Source)
 {
     auto& Text = Field_Cell(0, List_Field(Source.Kind, List));
     auto& [Known_Source, Ends] = General_Lists[Index_Of(Source.Kind)][List];
@@ -87,7 +87,7 @@ void File__Analyze::General_List_Update(size_t List, size_t Pos, Field_Ref Sourc
         Ends[Index] += Moved;
 }
 
-Text_String File__Analyze::General_List_Item(size_t List, size_t Pos, Field_Ref Source) const
+Text_String File__Streams::General_List_Item(size_t List, size_t Pos, Field_Ref Source) const
 {
     auto Item = Stream_Field_Get(Pos, Source);
     const auto& Hint = Stream_Field_Get(Pos, Generic_Field_Index(Source.Kind, Generic_Field::CodecID_Hint));

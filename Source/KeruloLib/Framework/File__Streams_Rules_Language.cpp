@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze_Streams_Rules.h"
+#include "KeruloLib/Framework/File__Streams_Rules.h"
 
 #include <algorithm>
 
@@ -33,7 +33,7 @@ Text_String Language_Code_Normalise(const Text_String& Given)
 }
 }
 
-void File__Analyze::Field_Rules::Language_Describe()
+void File__Streams::Field_Rules::Language_Describe()
 {
     const auto Stored = Get(Field);
     auto Languages = Values_Split(Stored);
@@ -62,7 +62,7 @@ void File__Analyze::Field_Rules::Language_Describe()
         Language_Texts_Set(Tags);
 }
 
-void File__Analyze::Field_Rules::Language_Texts_Set(const std::vector<Text_List>& Tags)
+void File__Streams::Field_Rules::Language_Texts_Set(const std::vector<Text_List>& Tags)
 {
     Text_List Names = Values_Split({}), Codes2 = Names, Codes3 = Names, Full = Names;
     for (const auto& Tag : Tags)

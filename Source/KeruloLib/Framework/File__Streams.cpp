@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/File__Streams.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 
@@ -60,12 +60,12 @@ Text_String Password_Remove(Text_String Address, size_t Scheme_End)
 }
 }
 
-bool File__Analyze::Stream_Exists(Stream_Kind Kind, size_t Pos) const
+bool File__Streams::Stream_Exists(Stream_Kind Kind, size_t Pos) const
 {
     return Tables && Kind != Stream_Kind::None && Pos < Tables->Standard[Index_Of(Kind)].size();
 }
 
-size_t File__Analyze::Pos_Of(Stream_Kind Kind) const
+size_t File__Streams::Pos_Of(Stream_Kind Kind) const
 {
     if (Kind == Stream_Kind::General)
         return 0;
@@ -75,20 +75,20 @@ size_t File__Analyze::Pos_Of(Stream_Kind Kind) const
     return Stream_Count_Query(Kind) - 1;
 }
 
-Text_String& File__Analyze::Field_Cell(size_t Pos, Field_Ref Field)
+Text_String& File__Streams::Field_Cell(size_t Pos, Field_Ref Field)
 {
-    Status.Updated = true;
+    Updated = true;
     return Tables->Standard[Index_Of(Field.Kind)][Pos].Item_At_Grow(Field.Index);
 }
 
-void File__Analyze::Field_Count_Update(Stream_Kind Kind, size_t Pos)
+void File__Streams::Field_Count_Update(Stream_Kind Kind, size_t Pos)
 {
     Field_Cell(Pos, Shared_Field(Kind, General_Count)).Number_Assign(Stream_Count_Query(Kind, Pos));
 }
 
-size_t File__Analyze::Stream_Create(Stream_Kind Kind)
+size_t File__Streams::Stream_Create(Stream_Kind Kind)
 {
-    if (!Status.Accepted || !Tables)
+    if (!Accepted || !Tables)
         return Stream_None;
     Kind_Current = Kind;
     if (Kind == Stream_Kind::None)
@@ -120,7 +120,7 @@ size_t File__Analyze::Stream_Create(Stream_Kind Kind)
     return Pos;
 }
 
-void File__Analyze::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
+void File__Streams::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
 {
     const auto Name =
         Library_Settings::Get().Field_Definition_Cell(Kind, static_cast<size_t>(General_StreamKind), Field_Info::Value);
@@ -139,7 +139,7 @@ void File__Analyze::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKindPos)) = Count;
 }
 
-void File__Analyze::General_Input_Describe(size_t Pos)
+void File__Streams::General_Input_Describe(size_t Pos)
 {
     const auto Scheme_End = Input_Name.find(u"://");
     if (!Is_Subparser && !Input_Name.empty() && Scheme_End != Text_None)
@@ -162,20 +162,20 @@ void File__Analyze::General_Input_Describe(size_t Pos)
 }
 
 /// For the next stream created.
-void File__Analyze::Field_Hold(Field_Pending Field)
+void File__Streams::Field_Hold(Field_Pending Field)
 {
     if (Fields_Pending.size() < Fields_Held_Limit)
         Fields_Pending.push_back(std::move(Field));
 }
 
-void File__Analyze::Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write)
+void File__Streams::Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write)
 {
     Stream_Field_Set(Pos_Of(Field.Kind), Field, Value, Write);
 }
 
-void File__Analyze::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write)
+void File__Streams::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write)
 {
-    if (!Status.Accepted || Field.Index >= Library_Settings::Field_Count(Field.Kind))
+    if (!Accepted || Field.Index >= Library_Settings::Field_Count(Field.Kind))
         return;
     if (Lines_Hold(Value.Text))
         return Stream_Field_Set(Pos, Field, Lines_Join(Value.Text), Write);
@@ -198,10 +198,10 @@ void File__Analyze::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Va
     Field_Rules_Run(Pos, Field, Value.Text);
 }
 
-void File__Analyze::Stream_Field_Set_Named(
+void File__Streams::Stream_Field_Set_Named(
     Stream_Kind Kind, size_t Pos, std::u16string_view Name, const Field_Value& Value, Field_Write Write)
 {
-    if (!Status.Accepted || Name.empty())
+    if (!Accepted || Name.empty())
         return;
     if (Lines_Hold(Value.Text))
         return Stream_Field_Set_Named(Kind, Pos, Name, Lines_Join(Value.Text), Write);
@@ -218,7 +218,7 @@ void File__Analyze::Stream_Field_Set_Named(
     Field_Count_Update(Kind, Pos);
 }
 
-void File__Analyze::Extra_Field_Set(
+void File__Streams::Extra_Field_Set(
     Stream_Kind Kind, size_t Pos, const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
     auto& Fields = Tables->Extra[Index_Of(Kind)][Pos];
@@ -247,7 +247,7 @@ void File__Analyze::Extra_Field_Set(
     Extra_Column_Write(Fields, Row, Extra_Column::Label) = Library_Settings::Get().Term_Translate(Name);
 }
 
-void File__Analyze::Stream_Field_Flags_Set(
+void File__Streams::Stream_Field_Flags_Set(
     Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags)
 {
     if (!Stream_Exists(Kind, Pos))
@@ -258,18 +258,18 @@ void File__Analyze::Stream_Field_Flags_Set(
         Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Flags;
 }
 
-const Text_String& File__Analyze::Stream_Field_Get(Field_Ref Field) const
+const Text_String& File__Streams::Stream_Field_Get(Field_Ref Field) const
 {
     return Stream_Field_Get(Pos_Of(Field.Kind), Field);
 }
 
-const Text_String& File__Analyze::Stream_Field_Get(size_t Pos, Field_Ref Field) const
+const Text_String& File__Streams::Stream_Field_Get(size_t Pos, Field_Ref Field) const
 {
     return Stream_Exists(Field.Kind, Pos) ? Tables->Standard[Index_Of(Field.Kind)][Pos].Item_Read(Field.Index)
                                           : Text_String::Empty();
 }
 
-const Text_String& File__Analyze::Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const
+const Text_String& File__Streams::Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const
 {
     if (!Stream_Exists(Kind, Pos) || Name.empty())
         return Text_String::Empty();
@@ -280,7 +280,7 @@ const Text_String& File__Analyze::Stream_Field_Get_Named(Stream_Kind Kind, size_
     return Fields.Cell_Read(Fields.Column_Find(Name), static_cast<size_t>(Extra_Column::Value));
 }
 
-void File__Analyze::Stream_Field_Erase(size_t Pos, Field_Ref Field)
+void File__Streams::Stream_Field_Erase(size_t Pos, Field_Ref Field)
 {
     if (!Stream_Exists(Field.Kind, Pos))
         return;
@@ -303,7 +303,7 @@ void File__Analyze::Stream_Field_Erase(size_t Pos, Field_Ref Field)
     General_Lists_Update(Pos, Field);
 }
 
-void File__Analyze::Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name)
+void File__Streams::Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name)
 {
     if (!Stream_Exists(Kind, Pos) || Name.empty())
         return;
