@@ -7,9 +7,9 @@
 
 File__MultipleParsing::File__MultipleParsing()
 {
-    for (const auto& Row : Parser_Rows())
-        if (Row.Trial && Row.Name != u"Unknown")
-            Candidates.push_back(Row.Make());
+    const auto Rows = Parser_Rows_Tried();
+    for (const auto& Row : Rows.first(Rows.size() - 1))
+        Candidates.push_back(Row.Make());
 }
 
 File__MultipleParsing::~File__MultipleParsing() = default;

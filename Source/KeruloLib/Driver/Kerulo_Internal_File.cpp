@@ -68,13 +68,11 @@ void Kerulo_Internal::File_Start_Send(uint64_t Size) const
     Settings.Event_Send(&Event, sizeof(Event));
 }
 
-/// Tries every format in turn. The last one accepts everything.
+/// Tries every format in turn.
 bool Kerulo_Internal::Parser_Detect(Disk_File& File, const Text_String& Name)
 {
-    for (const auto& Row : Parser_Rows())
+    for (const auto& Row : Parser_Rows_Tried())
     {
-        if (!Row.Trial)
-            continue;
         if (Stop_Is_Wanted())
             return false;
         {

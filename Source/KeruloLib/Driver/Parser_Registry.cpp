@@ -1,3 +1,10 @@
+// To add a format:
+//  1. Write its parser, File_NAME.h and File_NAME.cpp, in the folder of its kind (Misc/File_Png.cpp is an example), and
+//     list the source in the CMakeLists.txt there.
+//  2. Add a row below, before the formats that would take its files for theirs.
+//  3. Add its name, its extensions and what else is told of it to Settings/Tables/Formats.txt.
+//  4. Test it in the folder of the same name under Test/KeruloLib, and list the test there.
+
 #include "KeruloLib/Driver/Parser_Registry.h"
 
 #include "KeruloLib/Audio/Aac/File_Adif.h"
@@ -61,7 +68,7 @@
 #include "KeruloLib/Video/File_Vc1.h"
 
 #include <algorithm>
-#include <array>
+#include <iterator>
 
 namespace
 {
@@ -71,95 +78,93 @@ std::unique_ptr<File__Analyze> Make()
     return std::make_unique<Parser>();
 }
 
-// The second column decides which format a file is that several parsers would accept. The rows stand in any order.
-constexpr Parser_Row Rows_Listed[] = {
-    {u"Mpeg4_AudioSpecificConfig", 0, Make<File_Mpeg4_AudioSpecificConfig>},
-    {u"Pcm", 0, Make<File_Pcm>},
-    {u"Id3", 0, Make<File_Id3>},
-    {u"Cdxa", 3, Make<File_Cdxa>},
-    {u"Bdav", 1, Make<File_Bdav>},
-    {u"MpegTs", 11, Make<File_MpegTs>},
-    {u"", 20, Make<File_MpegTs_Parity>},
-    {u"DvDif", 4, Make<File_DvDif>},
-    {u"Mpeg4", 9, Make<File_Mpeg4>},
-    {u"Mxf", 12, Make<File_Mxf>},
-    {u"MpegPs", 10, Make<File_MpegPs>},
-    {u"Riff", 16, Make<File_Riff>},
-    {u"Ac3", 31, Make<File_Ac3>},
-    {u"", 32, Make<File_Adif>},
-    {u"Aac", 33, Make<File_Adts>},
-    {u"Als", 34, Make<File_Als>},
-    {u"Mpegv", 28, Make<File_Mpegv>},
-    {u"Amr", 35, Make<File_Amr>},
-    {u"Amv", 36, Make<File_Rejecting>},
-    {u"Ape", 37, Make<File_Ape>},
-    {u"Au", 38, Make<File_Au>},
-    {u"Dts", 39, Make<File_Dts>},
-    {u"Flac", 40, Make<File_Flac>},
-    {u"It", 41, Make<File_ImpulseTracker>},
-    {u"La", 42, Make<File_La>},
-    {u"Latm", 0, Make<File_Latm>},
-    {u"Midi", 43, Make<File_Rejecting>},
-    {u"Mod", 44, Make<File_Module>},
-    {u"Mpc", 45, Make<File_Mpc>},
-    {u"MpcSv8", 46, Make<File_MpcSv8>},
-    {u"Mpega", 47, Make<File_Mpega>},
-    {u"Tak", 48, Make<File_Tak>},
-    {u"S3m", 49, Make<File_ScreamTracker3>},
-    {u"Tta", 50, Make<File_Tta>},
-    {u"TwinVQ", 51, Make<File_TwinVQ>},
-    {u"Wvpk", 52, Make<File_Wvpk>},
-    {u"Xm", 53, Make<File_ExtendedModule>},
-    {u"N19", 54, Make<File_N19>},
-    {u"OtherText", 55, Make<File_OtherText>},
-    {u"Bmp", 56, Make<File_Bmp>},
-    {u"Gif", 57, Make<File_Gif>},
-    {u"Ico", 58, Make<File_Ico>},
-    {u"Jpeg", 59, Make<File_Jpeg>},
-    {u"Mjpeg", 0, Make<File_Jpeg_Video>},
-    {u"Png", 60, Make<File_Png>},
-    {u"Tiff", 61, Make<File_Tiff>},
-    {u"Ace", 62, Make<File_Ace>},
-    {u"7z", 63, Make<File_7z>},
-    {u"Bzip2", 64, Make<File_Bzip2>},
-    {u"Elf", 65, Make<File_Elf>},
-    {u"Gzip", 66, Make<File_Gzip>},
-    {u"Mz", 67, Make<File_Mz>},
-    {u"Rar", 68, Make<File_Rar>},
-    {u"Tar", 69, Make<File_Tar>},
-    {u"Zip", 70, Make<File_Zip>},
-    {u"Other", 71, Make<File_Other>},
-    {u"Avc", 24, Make<File_Avc>},
-    {u"Dirac", 25, Make<File_Dirac>},
-    {u"Flic", 26, Make<File_Flic>},
-    {u"AvsV", 30, Make<File_AvsV>},
-    {u"Flv", 6, Make<File_Flv>},
-    {u"Swf", 19, Make<File_Swf>},
-    {u"Mk", 8, Make<File_Mk>},
-    {u"P2_Clip", 15, Make<File_P2_Clip>},
-    {u"Xdcam_Clip", 22, Make<File_Xdcam_Clip>},
-    {u"Bdmv", 2, Make<File_Bdmv>},
-    {u"Gxf", 7, Make<File_Gxf>},
-    {u"Rm", 17, Make<File_Rm>},
-    {u"Ogg", 14, Make<File_Ogg>},
-    {u"Ogg_Sized", 0, Make<File_Ogg_Sized>},
-    {u"Ogg_Laced", 0, Make<File_Ogg_Laced>},
-    {u"Ogg_SubElement", 0, Make<File_Ogg_SubElement>},
-    {u"Dvdv", 5, Make<File_Dvdv>},
-    {u"Mpeg4v", 27, Make<File_Mpeg4v>},
-    {u"Vc1", 29, Make<File_Vc1>},
-    {u"Wm", 21, Make<File_Wm>},
-    {u"Nut", 13, Make<File_Nut>},
-    {u"Skm", 18, Make<File_Skm>},
-    {u"Dpg", 23, Make<File_Dpg>},
-    {u"Unknown", 72, Make<File_Unknown>},
+// The formats in the order in which they are tried, which decides what a file is that several parsers would accept.
+constexpr Parser_Row Rows[] = {
+    {u"Bdav", Make<File_Bdav>},
+    {u"Bdmv", Make<File_Bdmv>},
+    {u"Cdxa", Make<File_Cdxa>},
+    {u"DvDif", Make<File_DvDif>},
+    {u"Dvdv", Make<File_Dvdv>},
+    {u"Flv", Make<File_Flv>},
+    {u"Gxf", Make<File_Gxf>},
+    {u"Mk", Make<File_Mk>},
+    {u"Mpeg4", Make<File_Mpeg4>},
+    {u"MpegPs", Make<File_MpegPs>},
+    {u"MpegTs", Make<File_MpegTs>},
+    {u"Mxf", Make<File_Mxf>},
+    {u"Nut", Make<File_Nut>},
+    {u"Ogg", Make<File_Ogg>},
+    {u"P2_Clip", Make<File_P2_Clip>},
+    {u"Riff", Make<File_Riff>},
+    {u"Rm", Make<File_Rm>},
+    {u"Skm", Make<File_Skm>},
+    {u"Swf", Make<File_Swf>},
+    {u"", Make<File_MpegTs_Parity>},
+    {u"Wm", Make<File_Wm>},
+    {u"Xdcam_Clip", Make<File_Xdcam_Clip>},
+    {u"Dpg", Make<File_Dpg>},
+    {u"Avc", Make<File_Avc>},
+    {u"Dirac", Make<File_Dirac>},
+    {u"Flic", Make<File_Flic>},
+    {u"Mpeg4v", Make<File_Mpeg4v>},
+    {u"Mpegv", Make<File_Mpegv>},
+    {u"Vc1", Make<File_Vc1>},
+    {u"AvsV", Make<File_AvsV>},
+    {u"Ac3", Make<File_Ac3>},
+    {u"", Make<File_Adif>},
+    {u"Aac", Make<File_Adts>},
+    {u"Als", Make<File_Als>},
+    {u"Amr", Make<File_Amr>},
+    {u"Amv", Make<File_Rejecting>},
+    {u"Ape", Make<File_Ape>},
+    {u"Au", Make<File_Au>},
+    {u"Dts", Make<File_Dts>},
+    {u"Flac", Make<File_Flac>},
+    {u"It", Make<File_ImpulseTracker>},
+    {u"La", Make<File_La>},
+    {u"Midi", Make<File_Rejecting>},
+    {u"Mod", Make<File_Module>},
+    {u"Mpc", Make<File_Mpc>},
+    {u"MpcSv8", Make<File_MpcSv8>},
+    {u"Mpega", Make<File_Mpega>},
+    {u"Tak", Make<File_Tak>},
+    {u"S3m", Make<File_ScreamTracker3>},
+    {u"Tta", Make<File_Tta>},
+    {u"TwinVQ", Make<File_TwinVQ>},
+    {u"Wvpk", Make<File_Wvpk>},
+    {u"Xm", Make<File_ExtendedModule>},
+    {u"N19", Make<File_N19>},
+    {u"OtherText", Make<File_OtherText>},
+    {u"Bmp", Make<File_Bmp>},
+    {u"Gif", Make<File_Gif>},
+    {u"Ico", Make<File_Ico>},
+    {u"Jpeg", Make<File_Jpeg>},
+    {u"Png", Make<File_Png>},
+    {u"Tiff", Make<File_Tiff>},
+    {u"Ace", Make<File_Ace>},
+    {u"7z", Make<File_7z>},
+    {u"Bzip2", Make<File_Bzip2>},
+    {u"Elf", Make<File_Elf>},
+    {u"Gzip", Make<File_Gzip>},
+    {u"Mz", Make<File_Mz>},
+    {u"Rar", Make<File_Rar>},
+    {u"Tar", Make<File_Tar>},
+    {u"Zip", Make<File_Zip>},
+    {u"Other", Make<File_Other>},
+    {u"Unknown", Make<File_Unknown>},
+    // Nothing comes this far: these are reached by name.
+    {u"Mpeg4_AudioSpecificConfig", Make<File_Mpeg4_AudioSpecificConfig>},
+    {u"Pcm", Make<File_Pcm>},
+    {u"Id3", Make<File_Id3>},
+    {u"Latm", Make<File_Latm>},
+    {u"Mjpeg", Make<File_Jpeg_Video>},
+    {u"Ogg_Sized", Make<File_Ogg_Sized>},
+    {u"Ogg_Laced", Make<File_Ogg_Laced>},
+    {u"Ogg_SubElement", Make<File_Ogg_SubElement>},
 };
 
-constexpr auto Rows = [] {
-    auto Sorted = std::to_array(Rows_Listed);
-    std::ranges::sort(Sorted, {}, &Parser_Row::Trial);
-    return Sorted;
-}();
+constexpr auto Tried_Last = std::ranges::find(Rows, std::u16string_view(u"Unknown"), &Parser_Row::Name);
+static_assert(Tried_Last != std::end(Rows));
 }
 
 std::span<const Parser_Row> Parser_Rows()
@@ -167,10 +172,15 @@ std::span<const Parser_Row> Parser_Rows()
     return Rows;
 }
 
+std::span<const Parser_Row> Parser_Rows_Tried()
+{
+    return {Rows, Tried_Last + 1};
+}
+
 std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
 {
     const auto Found = std::ranges::find(Rows, Name, &Parser_Row::Name);
-    return Found != Rows.end() && !Name.empty() ? Found->Make() : nullptr;
+    return Found != std::end(Rows) && !Name.empty() ? Found->Make() : nullptr;
 }
 
 std::unique_ptr<Nested_Analysis> Nested_Analysis::Create()

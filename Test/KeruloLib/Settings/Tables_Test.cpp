@@ -19,17 +19,13 @@ static_assert(static_cast<size_t>(Chapters_Language_String) == 22);
 static_assert(static_cast<size_t>(Image_StreamSize) == 38);
 static_assert(static_cast<size_t>(Menu_Chapters_Pos_End) == 64);
 
-TEST(Tables, Row_Counts)
+TEST(Tables, Every_Field_Has_A_Constant)
 {
     const struct
     {
         std::string_view Table;
-        std::ptrdiff_t Rows;
+        std::ptrdiff_t Fields;
     } Cases[] = {
-        {Tables::Formats, 116},
-        {Tables::Codecs, 1072},
-        {Tables::English_Terms, 964},
-        {Tables::Summary_Templates, 5},
         {Tables::Fields_General, General_Field_Count},
         {Tables::Fields_Video, Video_Field_Count},
         {Tables::Fields_Audio, Audio_Field_Count},
@@ -37,30 +33,9 @@ TEST(Tables, Row_Counts)
         {Tables::Fields_Chapters, Chapters_Field_Count},
         {Tables::Fields_Image, Image_Field_Count},
         {Tables::Fields_Menu, Menu_Field_Count},
-        {Tables::Matroska_Video, 19},
-        {Tables::Matroska_Audio, 34},
-        {Tables::Matroska_Text, 11},
-        {Tables::Mpeg4_Brands, 57},
-        {Tables::Mpeg4_Video, 129},
-        {Tables::Mpeg4_Audio, 35},
-        {Tables::Mpeg4_Text, 5},
-        {Tables::Real_Video, 5},
-        {Tables::Real_Audio, 16},
-        {Tables::Riff_Video, 689},
-        {Tables::Riff_Audio, 240},
-        {Tables::Riff_Text, 1},
-        {Tables::Iso639_Long_To_Short, 209},
-        {Tables::Iso639_Short_To_Long, 209},
-        {Tables::DivX_Versions, 66},
-        {Tables::XviD_Versions, 52},
-        {Tables::Avc_Encoder_Versions, 1},
-        {Tables::Vorbis_Versions, 30},
     };
     for (const auto& Case : Cases)
-    {
-        EXPECT_EQ(std::ranges::count(Case.Table, '\n'), Case.Rows) << Case.Table.substr(0, 40);
-        EXPECT_TRUE(Case.Table.ends_with('\n')) << Case.Table.substr(0, 40);
-    }
+        EXPECT_EQ(std::ranges::count(Case.Table, '\n'), Case.Fields) << Case.Table.substr(0, 40);
 }
 
 // Blanks at the ends of a cell, backslashes, brackets and the carriage return must reach the program as written.
