@@ -279,7 +279,7 @@ void File_Riff::Span_Data_Read()
         return;
     }
     Span_Size = std::min<uint64_t>(Span_Size, Payload_Left());
-    if (!Chunks.Read(*this) && Is_Accepted() && Span_Level <= 2)
+    if (!Chunks.Read(*this) && Is_Avi && Span_Level <= 2)
         Movi_Chunk_Read(); // movie data may go on behind its list, and an index stand beside it
 }
 
@@ -295,5 +295,6 @@ void File_Riff::Form_Read()
     Pending_Limit = Pending_Maximum;
     const auto* const Form =
         std::ranges::find(Form_Names, Span_Code, [](const auto& Form_Name) { return uint64_t{Form_Name.Code}; });
+    Is_Avi = Span_Code == Code_Of("AVI ");
     Stream_Field_Set(General_Format, Form->Name);
 }

@@ -7,8 +7,9 @@
 struct Riff_Stream_Record
 {
     std::unique_ptr<File__Analyze> Parser; ///< null when the library can't read the stream's data
-    bool Searching_Payload = false;        ///< the parser wants more of the stream's data
+    bool Is_Described = false;             ///< the parser wants no more of the stream's data
     bool Chunks_Aligned = true;            ///< the parser consumed every chunk whole
+    bool Data_Is_Wanted() const { return Parser && !Is_Described; }
 
     Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
     size_t Pos = 0;
@@ -87,6 +88,7 @@ private:
     }
     void Form_Read();
 
+    bool Is_Avi = false;
     bool Big_Endian = false;
     bool Wave64 = false;
     bool Rf64 = false;

@@ -128,7 +128,6 @@ void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
 {
     auto& Stream = Stream_Current();
     Stream.Parser = std::move(Parser);
-    Stream.Searching_Payload = Stream.Parser != nullptr;
     Subparser_Open(Stream.Parser.get(), Input_Size);
 }
 
@@ -164,7 +163,6 @@ void File_Riff::Stream_Format_Video()
     Format.Describe(*this, Kind, Pos);
     auto& Stream = Stream_Current();
     Stream.Parser = Bitmap_Parser_Make(*this, Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
-    Stream.Searching_Payload = Stream.Parser != nullptr;
     if (Stream.Parser && Format.Format() == u"MPEG-4 Visual")
         Stream.Parser->Finish_Held = true; // a chunk with two pictures may come late
 }

@@ -76,7 +76,7 @@ void File_Riff::Movi_Chunk_Read()
     auto* const Stream = Stream_Find(Span_Code);
     auto* const Dv = Stream ? Dv_Parser(*Stream) : nullptr;
     if (!Stream || (Dv && Payload_Size == Index_Flag_Keyframe) ||
-        (Stream->Searching_Payload && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
+        (Stream->Data_Is_Wanted() && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
     constexpr uint64_t Code_Audio = 0x7762; // "wb"
     if (Dv && (Span_Code & 0xFFFF) == Code_Audio)
@@ -93,7 +93,7 @@ void File_Riff::Movi_Chunk_Read()
         Dv->Sample_Begin(Stream->Packet_Count - 1);
     if (!Size)
         return; // a dropped frame
-    if (!Stream->Searching_Payload)
+    if (!Stream->Data_Is_Wanted())
     {
         if (Payload_End > Span_End_At(Span_Level))
             Parse_Jump(Payload_End);
@@ -120,7 +120,7 @@ void File_Riff::Movi_Chunk_Feed()
     if (Stream.Parser->Bytes_Kept())
         Stream.Chunks_Aligned = false;
     Movi_Need_Check(Stream);
-    if (!Stream.Searching_Payload)
+    if (!Stream.Data_Is_Wanted())
         Movi_Navigate();
 }
 
@@ -150,13 +150,13 @@ void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
         Is_Enough = true;
         break;
     }
-    Stream.Searching_Payload = !Is_Enough;
+    Stream.Is_Described = Is_Enough;
 }
 
 /// When no stream wants more data, goes on at the next index among the movie data, or behind the list.
 void File_Riff::Movi_Navigate()
 {
-    if (std::ranges::any_of(Stream_Records, &Riff_Stream_Record::Searching_Payload))
+    if (std::ranges::any_of(Stream_Records, &Riff_Stream_Record::Data_Is_Wanted))
         return;
     const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());
@@ -271,7 +271,7 @@ void File_Riff::Indx_Read()
         return;
     if (Type == 1 && Subtype == 0)
         Indx_Standard_Read(Entries, Chunk_Id);
-    else if (Type == 0 && Subtype <= 1)
+    else if (Type == 0 && Subtype <= 1 && Span_Code == Element_Code("indx").Value) // in the header of its stream
         Indx_Super_Read(Entries);
 }
 
