@@ -210,7 +210,7 @@ void File_Mxf::Piece_Header_Read()
     const uint64_t Blocks = (Span_Position() - Essence_Data_Begin + Bytes.size()) / File_DvDif::Block_Size;
     const uint64_t Last = Essence_Data_Begin + (Blocks - 1) * File_DvDif::Block_Size;
     size_t Length = Bytes.size();
-    if (Track.Dv && !Track.Is_Clip && Blocks && Last >= Span_Position() &&
+    if (Track.Is_Dv && !Track.Is_Clip && Blocks && Last >= Span_Position() &&
         !File_DvDif::Block_Fits(Buffer_Data + (Last - Buffer_Origin), Blocks - 1))
         for (size_t Next = 1; (Next = Bytes.find(Key_Begin, Next)) < Length && Length - Next >= Header_Minimum; Next++)
             if (Header_At(Next).Size)

@@ -5,8 +5,6 @@
 
 #include <map>
 
-class File_DvDif;
-
 /// MXF files (SMPTE ST 377-1): elements of a key of 16 bytes, a length and a value (ST 336).
 ///
 /// The sets of the header metadata describe the tracks; they are collected while the file is read and joined at its
@@ -34,11 +32,11 @@ private:
         Stream_Kind Kind = Stream_Kind::None;
         Text_String Format;                    ///< when nothing of it is read
         std::unique_ptr<File__Analyze> Parser; ///< may be null
-        File_DvDif* Dv = nullptr;              ///< the same
-        uint64_t Elements = 0;                 ///< begun
-        uint64_t Size = 0;                     ///< of the first one
-        bool Is_Clip = false;                  ///< all frames are in one element
-        size_t Pos = Stream_None;              ///< of its stream
+        bool Is_Dv = false;
+        uint64_t Elements = 0;    ///< begun
+        uint64_t Size = 0;        ///< of the first one
+        bool Is_Clip = false;     ///< all frames are in one element
+        size_t Pos = Stream_None; ///< of its stream
     };
 
     // ---- Elements (File_Mxf.cpp)

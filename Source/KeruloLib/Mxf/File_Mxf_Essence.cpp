@@ -57,8 +57,8 @@ void File_Mxf::Essence_Begin()
         return;
     }
     const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, File_DvDif::Block_Size);
-    if (Track.Dv && !Track.Is_Clip && !Is_Cut_Off)
-        Track.Dv->Sample_Begin(Track.Elements - 1);
+    if (!Track.Is_Clip && !Is_Cut_Off)
+        Track.Parser->Sample_Begin(Track.Elements - 1);
 }
 
 /// Hands on what the buffer holds of an element; the rest of it comes with the next buffers.
@@ -94,7 +94,7 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
     // Some writers call a clip a frame. A single frame may be either.
     Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
     Track.Parser = Parser_Make(Row->Parser);
-    Track.Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
+    Track.Is_Dv = Row->Format == u"DV";
     Subparser_Open(Track.Parser.get(), Input_Size);
 }
 
@@ -122,21 +122,21 @@ bool File_Mxf::Essence_Is_Wanted(const Essence& Track) const
 {
     if (!Track.Parser || Track.Parser->Is_Finished())
         return false;
-    return !Track.Parser->Is_Filled() || (Track.Dv && Settings->DvDif_Analysis_Read());
+    return !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted();
 }
 
 /// A frame isn't longer than frames are.
 bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
 {
     const auto Track = Essences.find(Number);
-    return Track == Essences.end() || !Track->second.Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
+    return Track == Essences.end() || !Track->second.Is_Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
 }
 
 /// All frames of DV are as large as the first one. What else has no length lasts until the next element.
 uint64_t File_Mxf::Essence_Size_Usual(uint32_t Number) const
 {
     const auto Track = Essences.find(Number);
-    return Track != Essences.end() && Track->second.Dv && !Track->second.Is_Clip ? Track->second.Size : Unknown;
+    return Track != Essences.end() && Track->second.Is_Dv && !Track->second.Is_Clip ? Track->second.Size : Unknown;
 }
 
 /// A file that is only described is left when its streams are. The end of it may know more of them than its beginning.
@@ -150,7 +150,11 @@ bool File_Mxf::Essence_End_Check()
     const bool Is_Complete = Streams_Described && Essences.size() >= Streams_Described && !May_Come &&
                              std::cmp_greater_equal(std::ranges::count_if(Essences, Is_Stream), Streams_Described) &&
                              std::ranges::none_of(Essences, Is_Wanted);
-    const bool Is_Enough = Span_Position() >= Description_Maximum && !Settings->DvDif_Analysis_Read();
+    const auto Is_All_Wanted = [](const auto& Track) {
+        return Track.second.Parser && Track.second.Parser->Is_All_Wanted();
+    };
+    const bool Is_Enough =
+        Span_Position() >= Description_Maximum && !May_Come && std::ranges::none_of(Essences, Is_All_Wanted);
     if (!Is_Complete && !Is_Enough)
         return false;
     if (const auto Footer = std::exchange(Footer_Position, 0); Footer > Span_Position())

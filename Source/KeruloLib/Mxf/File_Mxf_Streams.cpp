@@ -211,13 +211,13 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID", Has_Id ? Description.Track_Id : Number);
     if (!Has_Id)
         Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
-    if (Track.Dv && Description.Edit_Rate > 0)
+    if (Track.Is_Dv && Description.Edit_Rate > 0)
         Stream_Field_Set(Track.Pos, Video_FrameRate, Description.Edit_Rate);
     Subparser_Stream_Merge(Parser, Track.Kind, 0, Track.Pos);
     if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
         Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
     Duration_Set(Track.Kind, Track.Pos, Description);
-    if (Track.Dv && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
+    if (Track.Is_Dv && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
         const auto Frames = Track.Is_Clip ? Stream_Field_Get(Track.Pos, Video_FrameCount).Float64_Parse() : 1;
         if (Frames > 0 && Description.Edit_Rate > 0)
@@ -247,7 +247,7 @@ void File_Mxf::Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Descrip
 void File_Mxf::Muxed_Streams_Conclude(const Essence& Track)
 {
     auto* const Parser = Track.Parser.get();
-    if (Track.Dv && Stream_Field_Get(0, General_Recorded_Date).empty())
+    if (Track.Is_Dv && Stream_Field_Get(0, General_Recorded_Date).empty())
         Stream_Field_Set(0, General_Recorded_Date, Parser->Stream_Field_Get(0, General_Recorded_Date));
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Parser_Pos = 0; Parser_Pos < Parser->Stream_Count_Query(Kind); Parser_Pos++)
