@@ -124,7 +124,9 @@ Text_String File_Mpeg4::Meta_Value_Read(uint32_t Type, uint32_t Code)
     case 0:
     case 13:
     case 14:
-        return u"(Binary)";
+    case 22:
+    case 23:
+        return {}; // no text
     case 1:
         if (Code == Element_Code("\251day").Value)
         {
@@ -150,9 +152,6 @@ Text_String File_Mpeg4::Meta_Value_Read(uint32_t Type, uint32_t Code)
         default:
             return u"Unknown kind of integer value!";
         }
-    case 22:
-    case 23:
-        return {};
     default:
         return u"Unknown kind of value!";
     }

@@ -39,7 +39,7 @@ constexpr Code_Name Code_Names[] = {
     {"\251enc", u"Encoded_Application"},
     {"\251fmt", u"Origin"},
     {"\251gen", u"Genre"},
-    {"\251grp", u"Genre"},
+    {"\251grp", u"ContentType"},
     {"\251hos", u"HostComputer"},
     {"\251inf", u"Title/More"},
     {"\251key", u"Keywords"},
@@ -53,8 +53,8 @@ constexpr Code_Name Code_Names[] = {
     {"\251swr", u"Encoded_Application"},
     {"\251too", u"Encoded_Application"},
     {"\251wrn", u"Warning"},
-    {"\251wrt", u"ScreenplayBy"},
-    {"aART", u"Performer", Payload::Language},
+    {"\251wrt", u"Composer"},
+    {"aART", u"Accompaniment", Payload::Language},
     {"albm", u"Album", Payload::Language},
     {"auth", u"Performer", Payload::Language},
     {"cpil", {}, Payload::None},
@@ -76,6 +76,15 @@ const Code_Name* Code_Name_Find(uint32_t Code)
 {
     const auto Found = std::ranges::find(Code_Names, Code, &Code_Name::Code);
     return Found != std::end(Code_Names) ? &*Found : nullptr;
+}
+
+/// Cameras keep data of their own among the texts.
+bool Is_Text(std::span<const uint8_t> Bytes)
+{
+    while (!Bytes.empty() && !Bytes.back())
+        Bytes = Bytes.first(Bytes.size() - 1);
+    return std::ranges::none_of(
+        Bytes, [](uint8_t Byte) { return Byte < ' ' && Byte != '\t' && Byte != '\n' && Byte != '\r'; });
 }
 }
 
@@ -138,16 +147,12 @@ Text_String File_Mpeg4::Text_List_Read()
     Text_String Text;
     while (Text.empty() && Span_Left() > 4)
     {
-        const size_t Long_Size = Buffer_Peek_Int32BE();
-        if (Long_Size && Long_Size <= Span_Left() - 4)
-        {
-            Buffer_Skip_Bytes(4);
-            Text = Text_Read(Long_Size);
-            continue;
-        }
-        const size_t Size = Buffer_Read_Int16BE();
-        Buffer_Skip_Bytes(2); // language
-        if (Size > Span_Left())
+        size_t Size = Buffer_Peek_Int32BE();
+        const bool Is_Long = Size && Size <= Span_Left() - 4;
+        if (!Is_Long)
+            Size = Buffer_Peek_Int16BE(); // the language follows
+        Buffer_Skip_Bytes(4);
+        if (Size > Span_Left() || !Is_Text({Buffer_Data + Buffer_Cursor + Span_Offset, Size}))
             break;
         Text = Text_Read(Size);
     }

@@ -251,10 +251,13 @@ TEST(File_Mpeg4, Descriptions)
                 "Video 0 FrameRate_Mode=CFR", "Video 0 FrameCount=30", "Video 0 Duration=1001", "Video 0 Delay=3603600",
                 "Video 0 Delay_Settings=DropFrame=No / 24HourMax=No / IsVisual=No", "Audio 0 ID=2",
                 "Audio 0 Format=AAC", "Audio 0 SamplingRate=44100", "Audio 0 Language=fr"}},
-        {Picture + "-vn -t 1 -c:a aac -metadata track=3/12 -metadata genre=Jazz -metadata comment=Good", "m4a",
+        {Picture + "-vn -t 1 -c:a aac -metadata track=3/12 -metadata genre=Jazz -metadata comment=Good "
+                   "-metadata artist=Her -metadata album_artist=Band -metadata composer=Him -metadata grouping=Set",
+            "m4a",
             {"General 0 CodecID=M4A ", "General 0 InternetMediaType=audio/mp4", "General 0 Track/Position=3",
                 "General 0 Track/Position_Total=12", "General 0 Genre=Jazz", "General 0 Comment=Good",
-                "Audio 0 Format=AAC"}},
+                "General 0 Performer=Her", "General 0 Accompaniment=Band", "General 0 Composer=Him",
+                "General 0 ContentType=Set", "Audio 0 Format=AAC"}},
         {Picture + "-t 1 -c:v mjpeg -c:a pcm_s16le -metadata title=Clip -metadata:s:a:0 language=fra", "mov",
             {"General 0 CodecID=qt  ", "General 0 Title=Clip", "Video 0 CodecID=jpeg", "Video 0 Format=M-JPEG",
                 "Video 0 Resolution=8", "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM",
@@ -321,6 +324,9 @@ TEST(File_Mpeg4, Metadata)
         {User(Mov_Atom(
              "\251nam", Bytes_BE(5, 2) + Bytes_BE(0, 2) + "Hello" + Bytes_BE(5, 2) + Bytes_BE(1, 2) + "Salut")),
             "General 0 Title=Hello\n"},
+        {User(Mov_Atom("\251nam", Bytes_BE(6, 2) + Bytes_BE(0, 2) + std::string("\xFF\xD8\xFF\xE0\0\x10", 6)) +
+              Mov_Atom("\251nam", Bytes_BE(3, 2) + Bytes_BE(0, 2) + "Cat")),
+            "General 0 Title=Cat\n"}, // a picture is no text
         {User(Mov_Atom("\251src", Bytes_BE(2, 2) + Bytes_BE(0, 2) + "\xE9t")), "General 0 DistributedBy=\u00E9t\n"},
         {User(Language_Text("albm", std::string("\xFE\xFF\0A\0B", 6))), "General 0 Album=AB\n"},
         {User(Language_Text("kywd", "\x02\x02"
