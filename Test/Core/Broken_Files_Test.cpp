@@ -48,6 +48,8 @@ TEST(Overgrown_File, Is_Reported)
     const std::string Track = Mov_Atom("trak", Mov_Atom("mdia", Handler));
     const std::string Empty_Edit = Bytes_BE(5, 4) + Bytes_BE(UINT32_MAX, 4) + Bytes_BE(0, 4);
     const std::string Edits = Mov_Atom("edts", Mov_Full_Atom("elst", Bytes_BE(UINT32_MAX, 4) + Repeated(Empty_Edit)));
+    const std::string Text = Mov_Full_Atom("hdlr", "mhlrtext" + std::string(12, '\0'));
+    const std::string Descriptions = Mov_Full_Atom("stsd", Bytes_BE(UINT32_MAX, 4) + Repeated(Mov_Atom("text", "")));
     std::string Chapters(9, '\0');
     for (uint64_t Second = 0; Second < 200000; Second++)
         Chapters += Bytes_BE(Second * 10000000, 8) + "\1a";
@@ -56,6 +58,8 @@ TEST(Overgrown_File, Is_Reported)
         {"Tracks", Movie_Of(Repeated(Track))},
         {"Handlers", Movie_Of(Mov_Atom("trak", Mov_Atom("mdia", Repeated(Handler))))},
         {"Edits", Movie_Of(Mov_Atom("trak", Mov_Atom("mdia", Handler) + Edits))},
+        {"Descriptions",
+            Movie_Of(Mov_Atom("trak", Mov_Atom("mdia", Text + Mov_Atom("minf", Mov_Atom("stbl", Descriptions)))))},
         {"Chapters", Movie_Of(Mov_Atom("udta", Mov_Atom("chpl", Chapters)))},
     };
     const Temporary_Folder Folder;

@@ -50,7 +50,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"co64", &File_Mpeg4::Chunk_Offsets64_Read},
         {"stco", &File_Mpeg4::Chunk_Offsets_Read},
         {"stsc", &File_Mpeg4::Sample_To_Chunk_Read},
-        {"stsd", &File_Mpeg4::List_Start,
+        {"stsd", &File_Mpeg4::Sample_Descriptions_Start,
             {
                 {"text", &File_Mpeg4::Sample_Entry_Text},
                 {"tmcd", &File_Mpeg4::Sample_Entry_TimeCode, {{"name", &File_Mpeg4::TimeCode_Name_Read}}},

@@ -130,6 +130,8 @@ private:
     void Sample_Durations_Describe(const Value_Runs& Durations);
 
     uint64_t Table_Entries_Read = 0; ///< of all tables together
+    uint32_t Packet_Samples = 0;     ///< of the current track's sound, when it is coded in packets of one size
+    uint32_t Packet_Size = 0;
 
     // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
 
@@ -175,6 +177,8 @@ private:
 
     // ---- Sample descriptions (File_Mpeg4_Sample_Descriptions.cpp)
 
+    void Sample_Descriptions_Start();
+    bool Sample_Entry_Begin();
     void Sample_Entry_Read();
     void Sample_Entry_Video();
     void Sample_Entry_Audio();
@@ -188,6 +192,7 @@ private:
     bool Atoms_Follow() const;
 
     uint32_t Sample_Entries_Left = 10000;      ///< of all tracks together
+    uint32_t Sample_Entries_Listed = 0;        ///< that the current track has left
     uint32_t Codec_Configurations_Left = 5000; ///< the same, of the atoms within them
 
     // ---- Codec configurations within them (File_Mpeg4_Codec_Configurations.cpp)

@@ -153,7 +153,7 @@ void File_Mpeg4::Track_Start()
     Stream_Create(Stream_Kind::None);
     Track_Id = Track_Id_Provisional--;
     Track_DisplayAspectRatio = Track_Rotation = 0;
-    Media_Duration_Ms = Media_TimeScale = 0;
+    Media_Duration_Ms = Media_TimeScale = Packet_Samples = Packet_Size = 0;
 }
 
 void File_Mpeg4::Track_Header_Read()

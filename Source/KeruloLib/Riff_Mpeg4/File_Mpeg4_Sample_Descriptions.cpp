@@ -25,12 +25,30 @@ std::u16string_view Yes_No(bool Value)
 }
 }
 
-void File_Mpeg4::Sample_Entry_Read()
+void File_Mpeg4::Sample_Descriptions_Start()
+{
+    Buffer_Skip_Bytes(4);                                                 // version and flags
+    Sample_Entries_Listed = std::max(Buffer_Read_Int32BE(), uint32_t{1}); // damage shouldn't hide the only one
+}
+
+/// Whether the entry is to be read: padding may follow those that the list tells of.
+bool File_Mpeg4::Sample_Entry_Begin()
 {
     // Read once: what follows the fields depends on all of it.
-    if (!Sample_Entries_Left || !Span_Whole_Or_Wait())
-        return Span_Skip();
+    if (!Sample_Entries_Listed || !Sample_Entries_Left || !Span_Whole_Or_Wait())
+    {
+        Span_Skip();
+        return false;
+    }
+    Sample_Entries_Listed--;
     Sample_Entries_Left--;
+    return true;
+}
+
+void File_Mpeg4::Sample_Entry_Read()
+{
+    if (!Sample_Entry_Begin())
+        return;
     Buffer_Skip_Bytes(8); // reserved, data reference
     if (Kind_Current == Stream_Kind::Video)
         Sample_Entry_Video();
@@ -131,7 +149,12 @@ void File_Mpeg4::Sample_Entry_Audio()
     double Sampling_Rate = Buffer_Read_Int16BE();
     Buffer_Skip_Bytes(2); // its fraction
     if (Version == 1)
-        Buffer_Skip_Bytes(16); // sizes of packets, frames and samples
+    {
+        Packet_Samples = Buffer_Read_Int32BE();
+        Buffer_Skip_Bytes(4); // size of a packet of one channel
+        Packet_Size = Buffer_Read_Int32BE();
+        Buffer_Skip_Bytes(4); // size of a sample
+    }
     else if (Version == 2)
     {
         // The fields above hold fixed values, the real ones follow.
@@ -200,7 +223,7 @@ void File_Mpeg4::Wave_Codec_Set(uint16_t Tag)
 
 void File_Mpeg4::Sample_Entry_Text()
 {
-    if (Kind_Current != Stream_Kind::Text)
+    if (!Sample_Entry_Begin() || Kind_Current != Stream_Kind::Text)
         return;
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
     Codec_Id_Fill(Code, Stream_Kind::Text, Pos_Current, CodecID_Family::Mpeg4);
@@ -209,6 +232,8 @@ void File_Mpeg4::Sample_Entry_Text()
 
 void File_Mpeg4::Sample_Entry_TimeCode()
 {
+    if (!Sample_Entry_Begin())
+        return;
     Buffer_Skip_Bytes(12); // reserved, data reference, reserved
     const auto Flags = Buffer_Read_Int32BE();
     uint32_t TimeScale = Buffer_Read_Int32BE();

@@ -93,8 +93,11 @@ void File_Mpeg4::Sample_Sizes_Describe(const Value_Runs& Sizes)
     const auto Range = Mpeg4_Sample_Table::Range_Of(Sizes);
     if (Range.Count > 1 && Field_Get(Generic_Field::BitRate_Mode).empty())
         Field_Set(Generic_Field::BitRate_Mode, Range.Largest > Range.Smallest * 1.0099999999999998 ? u"VBR" : u"CBR");
+    const bool Are_Samples_Counted = Range.Largest == 1 && Packet_Samples; // in place of bytes
     if (Range.Total)
-        Field_Set(Generic_Field::StreamSize, Pcm_Size_Correct(Range.Total), Field_Write::Replace);
+        Field_Set(Generic_Field::StreamSize,
+            Are_Samples_Counted ? Range.Count * Packet_Size / Packet_Samples : Pcm_Size_Correct(Range.Total),
+            Field_Write::Replace);
 }
 
 /// Tables of uncompressed audio may count the bytes of one channel, or something else, as the sample: the duration

@@ -116,9 +116,9 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
     } Cases[] = {
         {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 8, 9}, "400"},
         {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 1400}}, {9}, "416"},
-        {{{9, 1000}, {1, 3000}}, {9}, "480"},             // nothing follows that would have been dropped
-        {{{5, 1000}, {5, 1100}}, {0, 1, 2, 3, 4}, "420"}, // the later one of two that are equally usual counts
-        {{{3, 1000}, {2, 1010}, {1, 960}, {4, 1000}}, {}, "399"},    // within a millisecond
+        {{{9, 1000}, {1, 3000}}, {9}, "480"},                     // nothing follows that would have been dropped
+        {{{5, 1000}, {5, 1100}}, {0, 1, 2, 3, 4}, "420"},         // the later one of two that are equally usual counts
+        {{{3, 1000}, {2, 1010}, {1, 960}, {4, 1000}}, {}, "399"}, // within a millisecond
     };
     Mov_File File(Dv_Frames_Spoiled(11));
     for (const auto& Case : Cases)
@@ -270,6 +270,7 @@ TEST(File_Mpeg4, Descriptions)
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
         {"-f lavfi -i sine=sample_rate=16000 -t 1 -c:a libspeex", "mov", {"Audio 0 Format=Speex"}},
+        {"-f lavfi -i sine -t 1 -c:a adpcm_ms", "mov", {"Audio 0 Format=ADPCM", "Audio 0 StreamSize=22528"}},
         // Longer than what the parser of the track gets to see.
         {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video -tag:v hdv3", "mov",
             {"Video 0 Duration=14000", "Video 0 Format=MPEG Video", "Video 0 Colorimetry=4:2:0"}},
@@ -400,6 +401,19 @@ TEST(File_Mpeg4, Brand_Without_A_Row)
     const auto Fields = Feed(Parser, Mov_Atom("ftyp", "iso5" + Bytes_BE(0, 4)) + Mov_File({"x"}).Movie({}));
     EXPECT_NE(Fields.find("General 0 Format=MPEG-4\n"), std::string::npos) << Fields;
     EXPECT_NE(Fields.find("General 0 CodecID=iso5\n"), std::string::npos) << Fields;
+}
+
+TEST(File_Mpeg4, Padding_Behind_The_Sample_Entries)
+{
+    Mov_File File({"x"});
+    File.Entry_Atoms = Mov_Atom("skip", std::string(100, '\0'));
+    auto Movie = File.Bytes(Layout::Header_First);
+    const auto Entry = Movie.find(File.Codec) - 4;
+    const auto Size = Mov_Atom(File.Codec, Mov_File::Entry_Fields(720, 576)).size();
+    Movie.replace(Entry, 4, Bytes_BE(Size, 4)); // which leaves the other atom beside it
+    File_Mpeg4 Parser;
+    const auto Fields = Feed(Parser, Movie);
+    EXPECT_NE(Fields.find("Video 0 CodecID=dvcp\n"), std::string::npos) << Fields;
 }
 
 TEST(File_Mpeg4, Wrong_Tables_Lose_No_Frame)
