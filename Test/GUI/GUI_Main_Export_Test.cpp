@@ -93,6 +93,20 @@ TEST_F(GUI_Main_Export_Test, Files_That_Hold_The_Media_Of_Others_Are_Never_Writt
     }
 }
 
+TEST_F(GUI_Main_Export_Test, A_File_Is_Replaced_Only_After_A_Question)
+{
+    Open(Damaged_Dv_Make());
+    File_Make("Report.txt", "old");
+    for (const bool Agreed : {false, true})
+    {
+        Agrees = Agreed;
+        Message.clear();
+        Save("DV analysis summary...", Path("Report"));
+        EXPECT_NE(Message.find(Path("Report.txt").toStdString()), std::string::npos);
+        EXPECT_EQ(Content("Report.txt") != "old", Agreed);
+    }
+}
+
 TEST_F(GUI_Main_Export_Test, A_Failed_Save_Is_Told_And_Leaves_The_Old_File)
 {
     Open(Damaged_Dv_Make());

@@ -40,6 +40,8 @@ protected:
     void File_Dialog_Answer(const QString& Names)
     {
         Dialog_Await<QFileDialog>([Names](QFileDialog* Dialog) {
+            Dialog->setOption(
+                QFileDialog::DontConfirmOverwrite); // some desktops' dialogs look before the suffix is added
             Dialog->findChild<QLineEdit*>("fileNameEdit")->setText(Names);
             QMetaObject::invokeMethod(Dialog, "accept");
         });
@@ -97,16 +99,19 @@ protected:
     Analysis_Core Core;
     GUI_Main Window;
     std::string Message; ///< the last one that came up
+    bool Agrees = true;  ///< to every message; else the dialog that comes back after it is cancelled too
 
 private:
-    /// Says yes to every message.
     void Message_Confirm()
     {
         auto* const Box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
         if (!Box)
             return;
         Message = Box->text().toStdString();
-        Box->button(Box->standardButtons() & QMessageBox::Yes ? QMessageBox::Yes : QMessageBox::Ok)->click();
+        if (!Agrees)
+            File_Dialog_Cancel();
+        const auto Answer = Agrees ? QMessageBox::Yes : QMessageBox::No;
+        Box->button(Box->standardButtons() & Answer ? Answer : QMessageBox::Ok)->click();
     }
 
     static QAction* Action_Find(QMenu* Menu, const QString& Text)

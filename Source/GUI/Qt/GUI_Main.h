@@ -63,6 +63,7 @@ private:
 
     void Report_Export(const View_Export& Export, bool Is_Technical);
     QString Export_Name_Ask(const View_Export& Export);
+    bool Replace_Ask(const QString& Name);
     std::string Raw_Report(Report_Function Report);
     bool Is_Analysed(const QString& Name) const;
 

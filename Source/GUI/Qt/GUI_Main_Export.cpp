@@ -3,6 +3,7 @@
 
 #include <QAction>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QMessageBox>
 #include <QSaveFile>
 
@@ -82,7 +83,21 @@ QString GUI_Main::Export_Name_Ask(const View_Export& Export)
     Dialog.setAcceptMode(QFileDialog::AcceptSave);
     Dialog.setFileMode(QFileDialog::AnyFile);
     Dialog.setDefaultSuffix(Suffix);
-    return Dialog.exec() == QDialog::Accepted ? Dialog.selectedFiles().value(0) : QString();
+    // Some desktops' dialogs look for the file before the suffix is added, so the question is asked here.
+    Dialog.setOption(QFileDialog::DontConfirmOverwrite);
+    while (Dialog.exec() == QDialog::Accepted)
+    {
+        const QString Name = Dialog.selectedFiles().value(0);
+        if (!QFileInfo(Name).isFile() || Is_Analysed(Name) || Replace_Ask(Name))
+            return Name;
+    }
+    return {};
+}
+
+bool GUI_Main::Replace_Ask(const QString& Name)
+{
+    return QMessageBox::question(this, tr("Vorlisk"),
+               tr("This file exists already. Shall the report replace it?\n%1").arg(Name)) == QMessageBox::Yes;
 }
 
 void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
