@@ -1,5 +1,6 @@
 #include "Window_Driver.h"
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QDeadlineTimer>
 #include <QDropEvent>
@@ -31,12 +32,17 @@ protected:
         Drop_On(Window, Data);
         Opening_Await();
     }
-    static void Drop_On(GUI_Main& Target, const QMimeData& Data)
+    /// The answer to the program that the data come from.
+    static Qt::DropAction Drop_On(GUI_Main& Target, const QMimeData& Data,
+        Qt::DropActions Offered = Qt::CopyAction | Qt::MoveAction, Qt::KeyboardModifiers Keys = Qt::NoModifier)
     {
-        QDragEnterEvent Enter({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
+        QDragEnterEvent Enter({}, Offered, &Data, Qt::LeftButton, Keys);
         QApplication::sendEvent(&Target, &Enter);
-        QDropEvent Event({}, Qt::CopyAction, &Data, Qt::LeftButton, Qt::NoModifier);
+        if (!Enter.isAccepted())
+            return Qt::IgnoreAction;
+        QDropEvent Event({}, Offered, &Data, Qt::LeftButton, Keys);
         QApplication::sendEvent(&Target, &Event);
+        return Event.isAccepted() ? Event.dropAction() : Qt::IgnoreAction;
     }
 };
 
@@ -268,7 +274,82 @@ TEST_F(GUI_Main_Test, Files_Can_Be_Dropped)
 
     QMimeData Text;
     Text.setText("Some words");
-    Drop(Text);
-    EXPECT_EQ(View_Text(0), Summary);
+    QMimeData Link;
+    Link.setUrls({QUrl("http://example.org/Web.dv")});
+    for (const QMimeData* Other : {&Text, &Link})
+    {
+        Drop(*Other);
+        EXPECT_EQ(View_Text(0), Summary);
+    }
+}
+
+TEST_F(GUI_Main_Test, Dropped_Files_Are_Never_Given_Away)
+{
+    QMimeData File;
+    File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make())});
+    EXPECT_EQ(Drop_On(Window, File, Qt::CopyAction | Qt::MoveAction, Qt::ShiftModifier), Qt::CopyAction);
+    Opening_Await();
+    EXPECT_EQ(Drop_On(Window, File, Qt::MoveAction), Qt::IgnoreAction);
+}
+
+TEST_F(GUI_Main_Test, The_Frame_Table_Keeps_Its_File)
+{
+    const QString Tape = Damaged_Dv_Make();
+    Open("\"" + Sound_Dv_Make() + "\" \"" + Tape + "\"");
+    auto* const Files = Window.findChild<QComboBox*>();
+    const auto Is_Kept = [&] { return Files->currentText() == Tape && Table()->model()->rowCount() == 4; };
+    Tabs()->setCurrentIndex(1);
+    Files->setCurrentIndex(1);
+    EXPECT_TRUE(Is_Kept());
+    Choose("&Options", "Errors only");
+    EXPECT_TRUE(Is_Kept());
+    Tabs()->setCurrentIndex(0);
+    Tabs()->setCurrentIndex(1);
+    EXPECT_TRUE(Is_Kept());
+
+    // The rest of an aborted opening comes after it.
+    File_Make("Tapes/Long.dv", Dv_Stream_Make({}, 50));
+    for (int Copy = 0; Copy < 30; Copy++)
+        std::filesystem::create_symlink("Long.dv", Folder.Root / "Tapes" / ("Long_" + std::to_string(Copy) + ".dv"));
+    QMimeData More;
+    More.setUrls({QUrl::fromLocalFile(Sound_Dv_Make()), QUrl::fromLocalFile(Tape), QUrl::fromLocalFile(Path("Tapes"))});
+    Drop_On(Window, More);
+    while (Core.List().Files_Count() < 2)
+        QApplication::processEvents();
+    Progress()->cancel();
+    Opening_Await();
+    Files->setCurrentIndex(1);
+    while (!Status().empty())
+        QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_EQ(Files->count(), 33);
+    EXPECT_TRUE(Is_Kept());
+
+    Open(Sound_Dv_Make("Other.dv"));
+    EXPECT_EQ(Table()->model()->rowCount(), 2);
+}
+
+TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)
+{
+    const std::string Deep = std::string(100, 'a') + "/" + std::string(100, 'b') + "/" + std::string(100, 'c');
+    const QString First = Sound_Dv_Make(Deep + "/Take_1.dv");
+    Open("\"" + First + "\" \"" + Sound_Dv_Make(Deep + "/Take_2.dv") + "\"");
+    Tabs()->setCurrentIndex(1);
+    Window.resize(600, 400);
+    EXPECT_EQ(Window.width(), 600);
+
+    auto* const Files = Window.findChild<QComboBox*>();
+    EXPECT_TRUE(Files->toolTip().contains(First));
+    const QImage Shown = Files->grab().toImage();
+    Files->setCurrentIndex(1);
+    EXPECT_NE(Files->grab().toImage(), Shown);
+
+    Files->showPopup();
+    QAbstractItemView* const List = Files->view();
+    const auto Row = [List](int Number) {
+        List->setCurrentIndex(List->model()->index(Number, 0));
+        const QRect Seen = List->visualRect(List->currentIndex()).intersected(List->viewport()->rect());
+        return List->viewport()->grab(Seen.adjusted(3, 3, -3, -3)).toImage(); // without its frame
+    };
+    EXPECT_NE(Row(0), Row(1));
 }
 }

@@ -40,8 +40,8 @@ protected:
     void File_Dialog_Answer(const QString& Names)
     {
         Dialog_Await<QFileDialog>([Names](QFileDialog* Dialog) {
-            Dialog->setOption(
-                QFileDialog::DontConfirmOverwrite); // some desktops' dialogs look before the suffix is added
+            // Some desktops' dialogs look for the file before the suffix is added.
+            Dialog->setOption(QFileDialog::DontConfirmOverwrite);
             Dialog->findChild<QLineEdit*>("fileNameEdit")->setText(Names);
             QMetaObject::invokeMethod(Dialog, "accept");
         });

@@ -22,14 +22,24 @@ Text_String Name_From_Qt(const QString& Name)
     return Platform::Name_From_Native(QFile::encodeName(Name).toStdString());
 }
 
-/// Empty unless the address is one of a local file. The bytes are taken as they are, since Qt's own text of the name
-/// loses those that are not UTF-8.
-Text_String Name_From_Url(const QUrl& Url)
+/// The local files among the addresses. The bytes are taken as they are, since Qt's own text of a name loses those that
+/// are not UTF-8.
+std::vector<Text_String> Names_From_Urls(const QList<QUrl>& Urls)
 {
-    if (!Url.isLocalFile())
-        return {};
-    return Platform::Name_From_Native(
-        QByteArray::fromPercentEncoding(Url.path(QUrl::FullyEncoded).toLatin1()).toStdString());
+    std::vector<Text_String> Names;
+    for (const QUrl& Url : Urls)
+        if (Url.isLocalFile())
+            Names.push_back(Platform::Name_From_Native(
+                QByteArray::fromPercentEncoding(Url.path(QUrl::FullyEncoded).toLatin1()).toStdString()));
+    return Names;
+}
+
+/// The answer "move" would allow the program that the files come from to delete them.
+bool Copy_Accept(QDropEvent& Event)
+{
+    Event.setDropAction(Qt::CopyAction); // without effect when it isn't offered
+    Event.setAccepted(Event.dropAction() == Qt::CopyAction);
+    return Event.isAccepted();
 }
 }
 
@@ -91,18 +101,16 @@ void GUI_Main::OnMenu_File_Open_Directory()
 
 void GUI_Main::dragEnterEvent(QDragEnterEvent* Event)
 {
-    Event->acceptProposedAction();
+    if (!Names_From_Urls(Event->mimeData()->urls()).empty())
+        Copy_Accept(*Event);
 }
 
 void GUI_Main::dropEvent(QDropEvent* Event)
 {
+    std::vector<Text_String> Names = Names_From_Urls(Event->mimeData()->urls());
     // The progress dialog keeps the mouse and the keyboard away from the window, but not a drag from elsewhere.
-    if (!Event->mimeData()->hasUrls() || Open_Progress)
-        return;
-    std::vector<Text_String> Names;
-    for (const QUrl& Url : Event->mimeData()->urls())
-        Names.push_back(Name_From_Url(Url));
-    Names_Open(std::move(Names));
+    if (!Names.empty() && !Open_Progress && Copy_Accept(*Event))
+        Names_Open(std::move(Names));
 }
 
 void GUI_Main::Names_Open(std::vector<Text_String> Names)

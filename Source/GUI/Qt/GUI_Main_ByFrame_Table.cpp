@@ -2,11 +2,13 @@
 
 #include "GUI/Qt/View_Events.h"
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QCoreApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QScrollBar>
+#include <QStylePainter>
 #include <QStyledItemDelegate>
 #include <QTableView>
 #include <QVBoxLayout>
@@ -26,6 +28,43 @@ protected:
         Option->state |= QStyle::State_Enabled;
     }
 };
+
+/// Paths differ at their end, so they are cut on the left.
+class Path_Box : public QComboBox
+{
+public:
+    explicit Path_Box(QWidget* Parent)
+        : QComboBox(Parent)
+    {
+        setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon); // a long path widens no window
+        setItemDelegate(new QStyledItemDelegate(this));             // that of some styles cuts nothing
+        view()->setTextElideMode(Qt::ElideLeft);
+    }
+
+    void showPopup() override
+    {
+        view()->window()->setMaximumWidth(width()); // else as wide as its longest path
+        QComboBox::showPopup();
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override
+    {
+        QStylePainter Painter(this);
+        QStyleOptionComboBox Option;
+        initStyleOption(&Option);
+        Painter.drawComplexControl(QStyle::CC_ComboBox, Option);
+        const QRect Field = style()->subControlRect(QStyle::CC_ComboBox, &Option, QStyle::SC_ComboBoxEditField, this);
+        Option.currentText = fontMetrics().elidedText(Option.currentText, Qt::ElideLeft, Field.width() - 2);
+        Painter.drawControl(QStyle::CE_ComboBoxLabel, Option);
+    }
+};
+
+/// HTML, which is wrapped.
+QString Path_Tip(const QString& Path)
+{
+    return "<p style=\"white-space: pre-wrap\">" + Path.toHtmlEscaped() + "</p>";
+}
 
 class Frame_Table : public QTableView
 {
@@ -73,7 +112,7 @@ private:
 GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget* Parent)
     : QWidget(Parent)
     , Core(Analysis)
-    , Files(new QComboBox(this))
+    , Files(new Path_Box(this))
     , Frames(new Frame_Table_Model(this))
 {
     Table = new Frame_Table(Frames, this);
@@ -101,17 +140,28 @@ bool GUI_Main_ByFrame_Table::event(QEvent* Event)
     return true;
 }
 
-/// The combo box reports the change, which fills the table with the frames of the first file.
+/// The chosen file stays the chosen one, as long as it is in the list.
 void GUI_Main_ByFrame_Table::Files_Refresh()
 {
-    Files->clear();
     QStringList Names = QString::fromStdString(Core->File_Names_Text()).split('\n');
     Names.removeLast(); // after the last line feed
-    Files->addItems(Names);
+    const int Chosen = Files->currentIndex();
+    const bool Is_Kept = Chosen >= 0 && Names.value(Chosen) == Files->currentText();
+    {
+        const QSignalBlocker Blocker(Files);
+        Files->clear();
+        Files->addItems(Names);
+        for (int File = 0; File < Files->count(); File++)
+            Files->setItemData(File, Path_Tip(Names[File]), Qt::ToolTipRole);
+        if (Is_Kept)
+            Files->setCurrentIndex(Chosen);
+    }
+    Files_Changed(Files->currentIndex());
 }
 
 void GUI_Main_ByFrame_Table::Files_Changed(int File)
 {
+    Files->setToolTip(Files->currentData(Qt::ToolTipRole).toString());
     if (File < 0)
         Frames->Clear();
     else
