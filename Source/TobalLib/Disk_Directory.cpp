@@ -15,6 +15,7 @@ struct Descent
 {
     std::vector<UInt128> Chain; ///< identities of the directories on the way down to where a listing stands
     std::set<UInt128> Followed; ///< of those that links led to
+    const std::function<bool()>& Is_Stopped;
 };
 
 std::vector<UInt128> Chain_Begin(const Text_String& Directory)
@@ -36,14 +37,17 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
     const auto Listing = Platform::Directory_Entries(Directory + Path_Separator, Pattern);
     if (Unread && Listing.Failed)
         Unread->push_back(Directory);
-    for (const auto& Entry : Listing.Names)
+    for (const auto& Entry : Listing.Entries)
     {
-        const Text_String Name = Directory + Path_Separator + Entry;
-        const auto Kind = Platform::Path_Kind_Read(Name);
+        if (Way.Is_Stopped && Way.Is_Stopped())
+            return;
+        const Text_String Name = Directory + Path_Separator + Entry.Name;
+        const bool Is_Told = Entry.Kind != Platform::Path_Kind::Untold;
+        const auto Kind = Is_Told ? Entry.Kind : Platform::Path_Kind_Read(Name);
         // What can't be reached (a link to a drive that is away, a folder without access) is listed too: whoever opens
         // it then tells so.
         const bool Is_File = Kind == Platform::Path_Kind::File || Kind == Platform::Path_Kind::Missing;
-        if (Is_File && (Options & Disk_Directory::List_Hidden || !Entry.starts_with(u'.')))
+        if (Is_File && (Options & Disk_Directory::List_Hidden || !Entry.Name.starts_with(u'.')))
             Files.push_back(Name);
         if (Kind != Platform::Path_Kind::Directory || !(Options & Disk_Directory::List_Descend))
             continue;
@@ -51,7 +55,7 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
         const auto Identity = Platform::Directory_Identity(Name);
         if (std::ranges::find(Way.Chain, Identity) != Way.Chain.end())
             continue;
-        if (Platform::Path_Is_Link(Name) && !Way.Followed.insert(Identity).second)
+        if (!Is_Told && Platform::Path_Is_Link(Name) && !Way.Followed.insert(Identity).second)
             continue;
         Way.Chain.push_back(Identity);
         Files_Add(Files, Name, u"*", Options, Way, Unread);
@@ -62,7 +66,8 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
 
 namespace Disk_Directory
 {
-Text_List Files_List(const Text_String& Name, unsigned Options, Text_List* Unread)
+Text_List Files_List(
+    const Text_String& Name, unsigned Options, Text_List* Unread, const std::function<bool()>& Is_Stopped)
 {
     Text_String Directory = Name;
     Text_String Pattern = u"*";
@@ -82,7 +87,7 @@ Text_List Files_List(const Text_String& Name, unsigned Options, Text_List* Unrea
         Files.push_back(Directory + Path_Separator + Pattern); // "*" and "?" may be part of a real name
     else
     {
-        Descent Way{Chain_Begin(Directory), {}};
+        Descent Way{Chain_Begin(Directory), {}, Is_Stopped};
         Files_Add(Files, Directory, Pattern, Options, Way, Unread);
     }
     return Files;

@@ -2,6 +2,8 @@
 
 #include "TobalLib/Text_List.h"
 
+#include <functional>
+
 namespace Disk_Directory
 {
 enum List_Option : unsigned
@@ -11,7 +13,8 @@ enum List_Option : unsigned
 };
 
 /// Full names of the files of a directory, or of those that match a wildcard pattern, sorted. The directories that
-/// could not be read to their end are added to Unread.
-Text_List Files_List(const Text_String& Name, unsigned Options = 0, Text_List* Unread = nullptr);
+/// could not be read to their end are added to Unread. A listing that Is_Stopped says true to ends where it is.
+Text_List Files_List(const Text_String& Name, unsigned Options = 0, Text_List* Unread = nullptr,
+    const std::function<bool()>& Is_Stopped = {});
 bool Path_Is_Directory(const Text_String& Name);
 }

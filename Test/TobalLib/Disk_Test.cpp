@@ -126,6 +126,16 @@ TEST_F(Disk, Directories_Linked_With_Each_Other_Are_Listed_In_Short_Time)
     EXPECT_LE(Files.size(), 2 * Count);
 }
 
+TEST_F(Disk, A_Listing_Can_Be_Stopped)
+{
+    for (const auto* Name : {"top/a", "top/b/c", "top/b/d", "top/e"})
+        File_Make(Name);
+    int Entries = 0;
+    const auto Files = Disk_Directory::Files_List(
+        Path("top"), Disk_Directory::List_Descend, nullptr, [&Entries] { return ++Entries > 3; });
+    EXPECT_EQ(Files, (Text_List{Path("top/a"), Path("top/b/c")}));
+}
+
 TEST_F(Disk, Unreadable_Directories_Are_Told)
 {
     File_Make("top/a");

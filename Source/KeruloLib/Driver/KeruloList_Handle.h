@@ -21,7 +21,7 @@ public:
     size_t Names_Add(const Text_String& Name);
     void Files_Release();
     size_t Files_Count() const; ///< files whose analysis has ended
-    size_t Names_Count() const; ///< files found so far, analysed or not
+    size_t Names_Count() const; ///< files found so far, analysed or not, and names not looked up yet
     /// What was queued and led to no file: missing names, empty folders, and folders that could not be read.
     std::vector<Text_String> Names_Unopened() const;
     size_t Audio_Count(size_t File) const;

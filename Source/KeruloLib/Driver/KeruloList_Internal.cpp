@@ -19,18 +19,6 @@ bool Is_Network_Address(const Text_String& Name)
     constexpr std::u16string_view Schemes[] = {u"http://", u"ftp://", u"mms://", u"mmsh://"};
     return std::ranges::any_of(Schemes, [&Name](std::u16string_view Scheme) { return Name.starts_with(Scheme); });
 }
-
-/// The sources that a name stands for; what hides or lacks them is added to Unopened.
-Text_List Name_Expand(const Text_String& Name, Text_List& Unopened)
-{
-    if (Is_Network_Address(Name) || Disk_File::Path_Exists(Name))
-        return {Name};
-    auto Names = Disk_Directory::Files_List(Name, Disk_Directory::List_Descend, &Unopened);
-    if (Names.empty() && Unopened.empty())
-        Unopened.push_back(Name);
-    Folder_Structures::Names_Fold(Names);
-    return Names;
-}
 }
 
 KeruloList_Internal::KeruloList_Internal(size_t Reserve)
@@ -47,9 +35,7 @@ KeruloList_Internal::~KeruloList_Internal()
 size_t KeruloList_Internal::Names_Add(const Text_String& Name)
 {
     const Section_Lock_Scope Opening_Scope(Opening_Lock);
-    Text_List Name_Unopened;
-    const auto Names = Name_Expand(Name, Name_Unopened);
-    if (Names_Queue(Names, Name_Unopened))
+    if (Name_Queue(Name))
     {
         // The last body may have found the queue empty and not quite returned.
         End_Wait();
@@ -60,36 +46,71 @@ size_t KeruloList_Internal::Names_Add(const Text_String& Name)
     return Threaded ? 0 : Files_Count();
 }
 
-/// True when a body has to be started for the names.
-bool KeruloList_Internal::Names_Queue(const Text_List& Names, const Text_List& Names_Unopened)
+/// True when a body has to be started for the name.
+bool KeruloList_Internal::Name_Queue(const Text_String& Name)
 {
     const Section_Lock_Scope Scope(List_Lock);
-    Unopened.insert(Unopened.end(), Names_Unopened.begin(), Names_Unopened.end());
-    Queue.insert(Queue.end(), Names.begin(), Names.end());
-    Total += Names.size();
-    return !Queue.empty() && !std::exchange(Worker_Active, true);
+    Names.push_back(Name);
+    return !std::exchange(Worker_Active, true);
 }
 
 void KeruloList_Internal::Body()
 {
-    Text_String Name;
-    while (Current_Make(Name))
+    while (Work_Is_Left())
     {
-        Current->Internal().Analysis_Start(Name);
+        if (Name_Expand())
+            continue;
+        const Text_String Source = Current_Make();
+        Current->Internal().Analysis_Start(Source);
         Current_Keep();
     }
 }
 
-/// Prepares the analysis of the next name; false when the body has to end.
-bool KeruloList_Internal::Current_Make(Text_String& Name)
+/// When false the body has to end.
+bool KeruloList_Internal::Work_Is_Left()
 {
     const Section_Lock_Scope Scope(List_Lock);
-    if (Queue.empty() || Stop_Is_Requested())
+    Worker_Active = !(Names.empty() && Queue.empty()) && !Stop_Is_Requested();
+    return Worker_Active;
+}
+
+/// Queues the sources that the next name stands for; false when there is no name. Listing a folder can take long, so
+/// it is done without the lock.
+bool KeruloList_Internal::Name_Expand()
+{
+    Text_String Name;
     {
-        Worker_Active = false;
-        return false;
+        const Section_Lock_Scope Scope(List_Lock);
+        if (Names.empty())
+            return false;
+        Name = Names.front();
     }
-    Name = std::move(Queue.front());
+
+    Text_List Sources, Name_Unopened;
+    if (Is_Network_Address(Name) || Disk_File::Path_Exists(Name))
+        Sources = {Name};
+    else
+    {
+        Sources = Disk_Directory::Files_List(
+            Name, Disk_Directory::List_Descend, &Name_Unopened, [this] { return Stop_Is_Requested(); });
+        if (Sources.empty() && Name_Unopened.empty())
+            Name_Unopened.push_back(Name);
+        Folder_Structures::Names_Fold(Sources);
+    }
+
+    const Section_Lock_Scope Scope(List_Lock);
+    Unopened.insert(Unopened.end(), Name_Unopened.begin(), Name_Unopened.end());
+    Queue.insert(Queue.end(), Sources.begin(), Sources.end());
+    Total += Sources.size();
+    Names.pop_front();
+    return true;
+}
+
+/// Prepares the analysis of the next source.
+Text_String KeruloList_Internal::Current_Make()
+{
+    const Section_Lock_Scope Scope(List_Lock);
+    Text_String Source = std::move(Queue.front());
     Queue.pop_front();
 
     Current = std::make_unique<Kerulo_Handle>();
@@ -98,7 +119,7 @@ bool KeruloList_Internal::Current_Make(Text_String& Name)
         Current->Setting_Apply(Key, Value);
     Current->Internal().Runner_Set(*this);
     Current->Internal().File_Index_Set(static_cast<uint32_t>(Current_Index));
-    return true;
+    return Source;
 }
 
 void KeruloList_Internal::Current_Keep()
@@ -116,6 +137,7 @@ void KeruloList_Internal::Files_Release()
 
     const Section_Lock_Scope Scope(List_Lock);
     Files.clear();
+    Names.clear();
     Queue.clear();
     Unopened.clear();
     Done = 0;
@@ -131,7 +153,7 @@ size_t KeruloList_Internal::Files_Count() const
 size_t KeruloList_Internal::Names_Count() const
 {
     const Section_Lock_Scope Scope(List_Lock);
-    return Total;
+    return Total + Names.size();
 }
 
 Text_List KeruloList_Internal::Names_Unopened() const
@@ -143,13 +165,14 @@ Text_List KeruloList_Internal::Names_Unopened() const
 uint64_t KeruloList_Internal::Progress_Read() const
 {
     const Section_Lock_Scope Scope(List_Lock);
-    if (Done == Total)
+    const uint64_t Count = Total + Names.size();
+    if (Done == Count)
         return Progress_Done;
     uint64_t Sum = Done * Progress_Done;
     // An analysis counts as done once its results can be asked for.
     if (Current)
         Sum += std::min(static_cast<uint64_t>(Current->Internal().Progress_Read() * Progress_Done), Progress_Done - 1);
-    return Sum / Total;
+    return Sum / Count;
 }
 
 /// The analysis of a file that has a description, else null.

@@ -31,8 +31,10 @@ public:
     Text_String Report_Build() const;
 
 private:
-    bool Names_Queue(const Text_List& Names, const Text_List& Names_Unopened);
-    bool Current_Make(Text_String& Name);
+    bool Name_Queue(const Text_String& Name);
+    bool Work_Is_Left();
+    bool Name_Expand();
+    Text_String Current_Make();
     void Current_Keep();
     Kerulo_Internal* Described_File(size_t File) const;
 
@@ -41,7 +43,8 @@ private:
 
     mutable Section_Lock List_Lock; ///< guards the members below
     std::vector<std::unique_ptr<Kerulo_Handle>> Files;
-    std::deque<Text_String> Queue;
+    std::deque<Text_String> Names; ///< as they were added; the body finds the sources that they stand for
+    std::deque<Text_String> Queue; ///< sources
     Text_List Unopened;
     std::map<Text_String, Text_String> File_Options; ///< for every analysis that starts later
     std::unique_ptr<Kerulo_Handle> Current;          ///< the analysis at work

@@ -21,17 +21,23 @@ enum class Path_Kind : uint8_t
     Missing,
     File,
     Directory,
-    Other, ///< a pipe, a device, a socket
+    Other,  ///< a pipe, a device, a socket
+    Untold, ///< by the folder that the path stands in: a link, or a file system that doesn't tell
 };
 
 /// Links are followed; the name is looked up as Existing_Native_Name does, by the operations below too.
 Path_Kind Path_Kind_Read(const Text_String& Name);
 Text_String Full_Path(const Text_String& Name); ///< "." and ".." folded; it need not exist
 
+struct Directory_Entry
+{
+    Text_String Name; ///< without directory
+    Path_Kind Kind;
+};
 struct Directory_Listing
 {
-    std::vector<Text_String> Names; ///< without directory, sorted; "." and ".." are left out
-    bool Failed;                    ///< there may be more than these
+    std::vector<Directory_Entry> Entries; ///< sorted; "." and ".." are left out
+    bool Failed;                          ///< there may be more than these
 };
 Directory_Listing Directory_Entries(const Text_String& Directory, const Text_String& Pattern);
 bool Path_Is_Link(const Text_String& Name);

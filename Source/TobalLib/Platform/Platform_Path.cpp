@@ -1,15 +1,17 @@
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
+#include <memory>
 
+#include <dirent.h>
 #include <sys/stat.h>
 
 namespace Platform
 {
 namespace
 {
-using std::filesystem::directory_iterator;
 using std::filesystem::file_type;
 
 constexpr char16_t Byte_Escape = 0xDC00; // plus the byte, 0x80 to 0xFF
@@ -38,12 +40,40 @@ bool Is_There(const std::string& Native)
     return std::filesystem::symlink_status(Native, Error).type() != file_type::not_found;
 }
 
-std::vector<std::string> Native_Entries(const std::string& Directory, std::error_code& Error)
+Path_Kind Entry_Kind(unsigned char Type)
 {
-    std::vector<std::string> Entries;
-    for (directory_iterator Entry(Directory, Error); !Error && Entry != directory_iterator(); Entry.increment(Error))
-        Entries.push_back(Entry->path().filename().native());
-    return Entries;
+    switch (Type)
+    {
+    case DT_REG:
+        return Path_Kind::File;
+    case DT_DIR:
+        return Path_Kind::Directory;
+    case DT_LNK:
+    case DT_UNKNOWN:
+        return Path_Kind::Untold;
+    default:
+        return Path_Kind::Other;
+    }
+}
+
+/// Calls Use(name, kind) for each entry but "." and ".."; the answer is 0 or why there may be more.
+template<class Function>
+int Native_Entries_Use(const std::string& Directory, Function Use)
+{
+    const auto Close = [](DIR* Handle) { closedir(Handle); };
+    const std::unique_ptr<DIR, decltype(Close)> Handle(opendir(Directory.c_str()));
+    if (!Handle)
+        return errno;
+    for (;;)
+    {
+        errno = 0;
+        const dirent* const Entry = readdir(Handle.get());
+        if (!Entry)
+            return errno;
+        const std::string_view Name = Entry->d_name;
+        if (Name != "." && Name != "..")
+            Use(Name, Entry_Kind(Entry->d_type));
+    }
 }
 
 size_t Utf8_Sequence_Length(char Lead)
@@ -142,8 +172,9 @@ std::string Existing_Native_Name(const Text_String& Name)
         const size_t End = std::min(Found.find('/', Begin), Found.size());
         if (End > Begin && !Is_There(Found.substr(0, End)))
         {
-            std::error_code Error;
-            auto Entries = Native_Entries(Begin ? Found.substr(0, Begin) : ".", Error);
+            std::vector<std::string> Entries;
+            Native_Entries_Use(Begin ? Found.substr(0, Begin) : ".",
+                [&Entries](std::string_view Entry, Path_Kind) { Entries.emplace_back(Entry); });
             std::ranges::sort(Entries);
             const std::string Component = Found.substr(Begin, End - Begin);
             const auto Entry = std::ranges::find_if(
@@ -187,15 +218,13 @@ Text_String Full_Path(const Text_String& Name)
 Directory_Listing Directory_Entries(const Text_String& Directory, const Text_String& Pattern)
 {
     Directory_Listing Listing;
-    std::error_code Error;
-    for (const auto& Native : Native_Entries(Existing_Native_Name(Directory), Error))
-    {
+    const int Error = Native_Entries_Use(Existing_Native_Name(Directory), [&](std::string_view Native, Path_Kind Kind) {
         auto Name = Name_From_Native(Native);
         if (Pattern_Matches(Pattern, Name))
-            Listing.Names.push_back(std::move(Name));
-    }
-    Listing.Failed = Error && Error != std::errc::no_such_file_or_directory && Error != std::errc::not_a_directory;
-    std::ranges::sort(Listing.Names, Sorts_Before);
+            Listing.Entries.push_back({std::move(Name), Kind});
+    });
+    Listing.Failed = Error && Error != ENOENT && Error != ENOTDIR;
+    std::ranges::sort(Listing.Entries, Sorts_Before, &Directory_Entry::Name);
     return Listing;
 }
 
