@@ -16,7 +16,7 @@ Text_String Media_File_Path(const File__Analyze& Parser, const Text_String& Name
 }
 
 Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
-    Stream_Kind Kind, size_t Pos, bool May_Be_Dv)
+    Stream_Kind Kind, size_t Pos, bool May_Be_Dv, size_t Sounds_Known)
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
@@ -48,7 +48,8 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
         Parser.Stream_Field_Set(Pos, Codec_Field, Codec + u" / " + Merged, Replace);
     const auto Format = Other->Field_By_Name(Stream_Kind::General, 0, u"Format");
     for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
-        for (size_t Other_Pos = 0; Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
+        for (size_t Other_Pos = Muxed == Stream_Kind::Audio ? Sounds_Known : 0;
+             Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
         {
             const auto Container = Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode_MoreInfo");
             if (!Container.empty() && Container != Muxed_Text(0))

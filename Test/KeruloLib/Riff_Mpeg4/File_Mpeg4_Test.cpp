@@ -520,6 +520,27 @@ TEST(File_Mpeg4, Media_In_Other_Files)
     }
 }
 
+/// The sound of the other file has a track of its own, too.
+TEST(File_Mpeg4, Sound_In_Another_File)
+{
+    const Temporary_Folder Folder;
+    Folder.File_Make(
+        "tape.mov", File_Read(Media_Make("-i '" + Media_Dv_Make().native() + "' -map 0:v -map 0:a -c copy", "mov")));
+    Mov_File Movie(Dv_Frames_Spoiled(6));
+    Movie.Media_Info = Mov_Alias("", "tape.mov");
+    Movie.Movie_Atoms =
+        Mov_Atom("trak", Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(2, 4) + std::string(68, '\0')) +
+                             Mov_Atom("mdia", Mov_Full_Atom("hdlr", "mhlrsoun" + std::string(12, '\0')) +
+                                                  Mov_Atom("minf", Movie.Media_Info)));
+    Kerulo_Internal Analysis;
+    Analysis.Analysis_Start(Folder.File_Make("movie.mov", Movie.Bytes(Layout::Header_First)));
+    std::string Sounds;
+    for (size_t Pos = 0; Pos < Analysis.Field_Count(Stream_Kind::Audio); Pos++)
+        Sounds += Analysis.Field_By_Name(Stream_Kind::Audio, Pos, u"CodecID").Utf8_Encode() + ";" +
+                  Analysis.Field_By_Name(Stream_Kind::Audio, Pos, u"MuxingMode").Utf8_Encode() + "\n";
+    EXPECT_EQ(Sounds, "sowt;\n;MPEG-4 / DV\n"); // the second one is within the frames
+}
+
 /// It gives the start, but neither describes the picture, which is here, nor adds the sound of that file.
 TEST(File_Mpeg4, Timecode_In_Another_File)
 {
