@@ -52,6 +52,12 @@ void Analysis_Core::Event_Receive(const void* Record, uint64_t Size, uint64_t Us
         std::memcpy(&Event, Record, sizeof(Event));
         Core->Frame_Add(Event);
     }
+    else if (Code == Event_DvDif_Totals_Code && Size == sizeof(Event_DvDif_Totals))
+    {
+        Event_DvDif_Totals Event;
+        std::memcpy(&Event, Record, sizeof(Event));
+        Core->Totals_Set(*Event.Totals);
+    }
     else if (Code == Event_File_Start_Code && Size == sizeof(Event_File_Start))
     {
         Event_File_Start Event;
@@ -88,6 +94,15 @@ void Analysis_Core::Frame_Add(const Event_DvDif_Frame& Event)
     const std::scoped_lock Scope(Records_Lock);
     if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current])
         File_Frames_List[File_Current]->Add(Event);
+}
+
+/// Of the first DV stream of a file, whose statistics are those that the library tells.
+void Analysis_Core::Totals_Set(const DvDif_Totals& Totals)
+{
+    const std::scoped_lock Scope(Records_Lock);
+    if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current] &&
+        !File_Frames_List[File_Current]->Totals.Frames)
+        File_Frames_List[File_Current]->Totals = Totals;
 }
 
 void Analysis_Core::Records_Clear()

@@ -53,6 +53,7 @@ public:
 private:
     void File_Record_New(size_t File);
     void Frame_Add(const Event_DvDif_Frame& Event);
+    void Totals_Set(const DvDif_Totals& Totals);
     void Records_Clear();
 
     std::string Field(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const;
@@ -76,6 +77,7 @@ private:
 
     // XML documents (Analysis_Core_Xml.cpp, Analysis_Core_Xmeml.cpp)
     void Xml_File_Write(Xml_Writer& Xml, size_t File);
+    void Xml_Totals_Write(Xml_Writer& Xml, size_t File);
     void Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version);
 
     std::string Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To);

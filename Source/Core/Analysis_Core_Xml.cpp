@@ -1,5 +1,6 @@
 #include "Core/Frame_Rows.h"
 #include "Core/Report_Text.h"
+#include "KeruloLib/Dv/DvDif_Summary.h"
 #include "TobalLib/Xml_Writer.h"
 
 #include <optional>
@@ -7,6 +8,17 @@
 namespace
 {
 using namespace Report_Text;
+
+std::string Number_Text(uint64_t Number)
+{
+    return Text_String::Number_Make(Number).Utf8_Encode();
+}
+
+std::string Right_Trimmed(std::string Text)
+{
+    Text.resize(Text.find_last_not_of(' ') + 1);
+    return Text;
+}
 
 struct Info_Event
 {
@@ -22,42 +34,6 @@ constexpr Info_Event Info_Events[] = {
     {Column_Arb_Flag, "N", "NAB", "non-consecutive arbitrary bit"},
     {Column_Arb_Flag, "R", "RAB", "repeating arbitrary bit"},
 };
-
-/// A line of the closing statistics that becomes an event of the summary.
-struct Summary_Label
-{
-    std::string_view Label;
-    std::string_view Id;
-    std::string_view Type;
-    std::string_view Channel;
-    bool Has_Totals; ///< the next line belongs to it
-};
-constexpr Summary_Label Summary_Labels[] = {
-    {"Frame count with video error concealment: ", "1", "video error concealment", "", true},
-    {"Frame count with CH1 audio error code: ", "2", "audio error code", "1", true},
-    {"Frame count with CH2 audio error code: ", "2", "audio error code", "2", true},
-    {"Frame count with CH3 audio error code: ", "2", "audio error code", "3", true},
-    {"Frame count with CH4 audio error code: ", "2", "audio error code", "4", true},
-    {"Frame count with CH5 audio error code: ", "2", "audio error code", "5", true},
-    {"Frame count with CH6 audio error code: ", "2", "audio error code", "6", true},
-    {"Frame count with CH7 audio error code: ", "2", "audio error code", "7", true},
-    {"Frame count with CH8 audio error code: ", "2", "audio error code", "8", true},
-    {"Frame count with DV timecode incoherency: ", "3", "DV timecode incoherency", "", false},
-    {"Frame count with DIF incoherency: ", "4", "DIF incoherency", "", false},
-    {"Frame count with Arbitrary bit inconsistency: ", "5", "Arbitrary bit inconsistency", "", false},
-    {"Frame count with stts fluctuation: ", "6", "stts fluctuation", "", false},
-};
-
-/// Rows of cells, as the statistics of the analysis are laid out.
-std::vector<std::vector<std::string_view>> Statistics_Split(std::string_view Text)
-{
-    std::vector<std::vector<std::string_view>> Rows;
-    if (Text.empty())
-        return Rows;
-    for (const std::string_view Line : Text_Split(Text, '&'))
-        Rows.push_back(Text_Split(Line, '\t'));
-    return Rows;
-}
 
 std::string_view Row_Type(const Frame_Row& Row, bool Is_First, bool Is_Last)
 {
@@ -113,72 +89,60 @@ void Frame_Write(Xml_Writer& Xml, const Frame_Row& Row, bool Is_First, bool Is_L
     Xml.End();
 }
 
-void Summary_Event_Write(
-    Xml_Writer& Xml, const Summary_Label& Label, std::string_view Frames_Line, std::string_view Totals_Line)
+void Error_Row_Write(Xml_Writer& Xml, const DvDif_Error_Row& Row)
 {
-    std::string Attributes = Xml_Writer::Attribute("type", "error") + Xml_Writer::Attribute("event_id", Label.Id) +
-                             Xml_Writer::Attribute("event_type", Label.Type);
-    if (!Label.Channel.empty())
-        Attributes += Xml_Writer::Attribute("ch", Label.Channel) + " "; // readers expect the blank
+    const DvDif_Error& Error = DvDif_Errors[Row.Error];
+    std::string Attributes = Xml_Writer::Attribute("type", "error") +
+                             Xml_Writer::Attribute("event_id", std::string(1, DvDif_Error_Digit(Row.Error))) +
+                             Xml_Writer::Attribute("event_type", Error.Summary);
+    if (Row.Channel)
+        Attributes += Xml_Writer::Attribute("ch", Number_Text(Row.Channel)) + " "; // readers expect the blank
     Xml.Begin("event", Attributes);
-    if (Label.Has_Totals)
-        Xml.Element("count", Left_Trimmed(Between(Totals_Line, ": ", " errors")));
-    Xml.Element("frames_count", Between(Frames_Line, ": ", " frames"));
-    if (!Label.Channel.empty())
-        Xml.Element("summary", Between(Totals_Line, "(", ")"));
+    if (Row.Blocks)
+        Xml.Element("count", Number_Text(Row.Blocks));
+    Xml.Element("frames_count", Number_Text(Row.Frames));
+    if (Row.Channel)
+        Xml.Element("summary", Row.Blocks_List.Utf8_Encode());
     Xml.End();
 }
 
-void Edit_Write(Xml_Writer& Xml, const std::vector<std::string_view>& Range)
+void Range_Row_Write(Xml_Writer& Xml, const DvDif_Range_Row& Row)
 {
-    const auto Cell = [&Range](size_t Column) { return Column < Range.size() ? Range[Column] : std::string_view(); };
     Xml.Begin("edit");
-    Xml.Element("frame_start", Left_Trimmed(Before(Cell(3), " -")));
-    Xml.Element("frame_end", Left_Trimmed(After(Cell(3), "- ")));
-    Xml.Element("abstime_start", Cell(0));
-    Xml.Element("timecode_start", Before(Cell(1), " -"));
-    Xml.Element("timecode_end", After(Cell(1), "- "));
-    Xml.Element("recdatetime_start", Right_Trimmed(Before(Cell(2), " -")));
-    Xml.Element("recdatetime_end", Right_Trimmed(After(Cell(2), "- ")));
+    Xml.Element("frame_start", Number_Text(Row.First_Frame));
+    Xml.Element("frame_end", Number_Text(Row.Last_Frame));
+    Xml.Element("abstime_start", Row.Begin.Utf8_Encode());
+    Xml.Element("timecode_start", Row.Timecode_First.Utf8_Encode());
+    Xml.Element("timecode_end", Row.Timecode_Last.Utf8_Encode());
+    Xml.Element("recdatetime_start", Right_Trimmed(Row.Recorded_First.Utf8_Encode()));
+    Xml.Element("recdatetime_end", Right_Trimmed(Row.Recorded_Last.Utf8_Encode()));
     Xml.End();
 }
-
-/// The events of the closing statistics, then the ranges of recording.
-void Statistics_Write(Xml_Writer& Xml, std::string_view Statistics)
-{
-    const auto Rows = Statistics_Split(Statistics);
-    const auto Label_Of = [&Rows](size_t Row) { return Row < Rows.size() ? Rows[Row][0] : std::string_view(); };
-
-    bool Summary_Is_Open = false;
-    for (size_t Row = 0; Row < Rows.size(); Row++)
-    {
-        if (Label_Of(Row).empty() && Summary_Is_Open)
-        {
-            Xml.End();
-            Summary_Is_Open = false;
-        }
-        for (const Summary_Label& Label : Summary_Labels)
-            if (Label_Of(Row).starts_with(Label.Label))
-            {
-                if (!Summary_Is_Open)
-                    Xml.Begin("events_summary");
-                Summary_Is_Open = true;
-                Summary_Event_Write(Xml, Label, Label_Of(Row), Label_Of(Row + 1));
-                if (Label.Has_Totals)
-                    Row++;
-                break;
-            }
-        if (Label_Of(Row).starts_with("Absolute time"))
-        {
-            Xml.Begin("reverse_edl");
-            while (!Label_Of(Row + 1).empty())
-                Edit_Write(Xml, Rows[++Row]);
-            Xml.End();
-        }
-    }
-    if (Summary_Is_Open)
-        Xml.End();
 }
+
+/// The errors of the closing statistics, then the ranges of recording.
+void Analysis_Core::Xml_Totals_Write(Xml_Writer& Xml, size_t File)
+{
+    const std::scoped_lock Scope(Records_Lock);
+    if (Verbosity < 0.3F || File >= File_Frames_List.size() || !File_Frames_List[File])
+        return;
+    const DvDif_Totals& Totals = File_Frames_List[File]->Totals;
+    if (const auto Rows = Error_Rows_Make(Totals); !Rows.empty())
+    {
+        Xml.Begin("events_summary");
+        for (const DvDif_Error_Row& Row : Rows)
+            Error_Row_Write(Xml, Row);
+        Xml.End();
+    }
+    if (Verbosity < 0.5F)
+        return;
+    if (const auto Rows = Range_Rows_Make(Totals); !Rows.empty())
+    {
+        Xml.Begin("reverse_edl");
+        for (const DvDif_Range_Row& Row : Rows)
+            Range_Row_Write(Xml, Row);
+        Xml.End();
+    }
 }
 
 void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
@@ -220,7 +184,7 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
             }
         }
     }
-    Statistics_Write(Xml, Closing_Stats(File));
+    Xml_Totals_Write(Xml, File);
     Xml.End();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Dv/DvDif_Event.h"
+#include "KeruloLib/Dv/DvDif_Totals.h"
 
 #include <deque>
 #include <string>
@@ -16,6 +17,8 @@ public:
     size_t Count() const { return Blocks.empty() ? 0 : (Blocks.size() - 1) * Block_Frames + Blocks.back().size(); }
     /// Its comment is valid as long as this object.
     const Event_DvDif_Frame& At(size_t Frame) const { return Blocks[Frame / Block_Frames][Frame % Block_Frames]; }
+
+    DvDif_Totals Totals; ///< that came behind the last frame
 
 private:
     static constexpr size_t Block_Frames = 8192;

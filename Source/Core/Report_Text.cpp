@@ -19,19 +19,6 @@ std::string Error_Comment(const Frame_Row& Row, size_t Error)
     return Text;
 }
 
-std::vector<std::string_view> Text_Split(std::string_view Text, char Delimiter)
-{
-    std::vector<std::string_view> Pieces;
-    for (;;)
-    {
-        const size_t End = Text.find(Delimiter);
-        Pieces.push_back(Text.substr(0, End));
-        if (End == std::string_view::npos)
-            return Pieces;
-        Text.remove_prefix(End + 1);
-    }
-}
-
 std::string_view Before(std::string_view Text, std::string_view Mark)
 {
     const size_t Pos = Text.find(Mark);
@@ -47,15 +34,5 @@ std::string_view After(std::string_view Text, std::string_view Mark)
 std::string_view Between(std::string_view Text, std::string_view Begin, std::string_view End)
 {
     return Before(After(Text, Begin), End);
-}
-
-std::string_view Left_Trimmed(std::string_view Text)
-{
-    return Text.substr(std::min(Text.find_first_not_of(' '), Text.size()));
-}
-
-std::string_view Right_Trimmed(std::string_view Text)
-{
-    return Text.substr(0, Text.find_last_not_of(' ') + 1);
 }
 }

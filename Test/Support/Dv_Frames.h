@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -82,6 +83,22 @@ public:
                 for (size_t Byte = 8; Byte < Block_Size; Byte++)
                     Block[Byte] = Byte % 2 ? 0x00 : 0x80;
         });
+    }
+
+    /// The camera left a channel empty: the source packs of a run of sequences say so, and there is nothing to read.
+    void Audio_Leave_Out(size_t First, size_t Count)
+    {
+        Audio_Lose(First, Count);
+        Blocks_Each(3, [&](uint8_t* Block) {
+            if (Block[3] == 0x50 && Block[1] >> 4 >= First && Block[1] >> 4 < First + Count)
+                Block[5] |= 0x0F;
+        });
+    }
+
+    /// No VAUX pack can be read, as on a tape that begins blank.
+    void Vaux_Lose()
+    {
+        Blocks_Each(2, [&](uint8_t* Block) { std::fill(Block + 3, Block + Block_Size, uint8_t{0xFF}); });
     }
 
     /// The sequences from the given one on carry another timecode.

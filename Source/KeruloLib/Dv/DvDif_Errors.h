@@ -6,6 +6,14 @@
 #include <cstddef>
 #include <iterator>
 
+/// What the summary tells of an error beside the number of its frames.
+enum class DvDif_Details : uint8_t
+{
+    None,
+    Concealment,    ///< the blocks by STA
+    Audio_Channels, ///< of each the frames, and the blocks by DIF sequence
+};
+
 /// An error that a frame may have, by the names that people read; all are ASCII.
 struct DvDif_Error
 {
@@ -15,20 +23,23 @@ struct DvDif_Error
     const char* Column;  ///< of the frame table
     const char* Help;    ///< heading
     Frame_Level Level;   ///< of a frame that has it
+    DvDif_Details Details;
 };
 
 /// In the order of their digits: the first one is digit 1, and its comment the first one of a frame.
 inline constexpr DvDif_Error DvDif_Errors[] = {
     {"video error concealment", "Video Error Concealment", "video error concealment", "Video error concealment",
-        "Video error concealment", Frame_Level::Error},
-    {"audio error code", "Audio Errors", "audio error code", "Audio errors", "Audio errors", Frame_Level::Error},
+        "Video error concealment", Frame_Level::Error, DvDif_Details::Concealment},
+    {"audio error code", "Audio Errors", "audio error code", "Audio errors", "Audio errors", Frame_Level::Error,
+        DvDif_Details::Audio_Channels},
     {"DV timecode incoherency", "Timecode Incoherency", "DV timecode incoherency", "DV timecode incoherency",
-        "Timecode inconsistency", Frame_Level::Error},
-    {"DIF incoherency", "DIF Incoherency", "DIF incoherency", "DIF incoherency", "DIF incoherency", Frame_Level::Error},
+        "Timecode inconsistency", Frame_Level::Error, DvDif_Details::None},
+    {"DIF incoherency", "DIF Incoherency", "DIF incoherency", "DIF incoherency", "DIF incoherency", Frame_Level::Error,
+        DvDif_Details::None},
     {"Arbitrary bit inconsistency", "Arbitrary bit inconsistency", "Arbitrary bit inconsistency",
-        "Arbitrary bit inconsistency", "Arbitrary bit inconsistency", Frame_Level::Arb},
+        "Arbitrary bit inconsistency", "Arbitrary bit inconsistency", Frame_Level::Arb, DvDif_Details::None},
     {"stts fluctuation", "Stts Fluctuation", "Stts fluctuation", "Stts fluctuation", "Stts fluctuation",
-        Frame_Level::Error},
+        Frame_Level::Error, DvDif_Details::None},
 };
 
 inline constexpr size_t DvDif_Error_Count = std::size(DvDif_Errors);

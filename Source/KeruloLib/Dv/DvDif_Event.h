@@ -64,3 +64,16 @@ struct Event_DvDif_Frame
     const char* Comment = nullptr;
 };
 static_assert(sizeof(Event_DvDif_Frame) == 24);
+
+struct DvDif_Totals;
+
+inline constexpr uint32_t Event_DvDif_Totals_Code = 0x03B00200;
+
+/// Once, behind the last frame of a DV stream.
+struct Event_DvDif_Totals
+{
+    uint32_t Code = Event_DvDif_Totals_Code;
+    uint32_t Padding = 0;
+    const DvDif_Totals* Totals = nullptr; ///< valid while the callback runs
+};
+static_assert(sizeof(Event_DvDif_Totals) == 16);

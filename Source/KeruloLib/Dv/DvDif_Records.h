@@ -1,8 +1,10 @@
 #pragma once
 
-#include <cstdint>
+#include "KeruloLib/Dv/DvDif_System.h"
 
-// What the packs of a DV stream carry (IEC 61834-4), and what the frame analysis remembers of them.
+#include <array>
+
+// What the packs of a DV stream carry (IEC 61834-4), and what the blocks of a frame say.
 
 /// A field of two BCD digits; the bits of the tens digit that belong to it are given by its largest value.
 constexpr uint8_t DvDif_Digits(uint8_t Byte, uint8_t Tens_Mask)
@@ -63,26 +65,58 @@ struct DvDif_Date_Record
     bool Valid = false;
 };
 
-/// The value of the arbitrary bits that most video blocks of a frame carry.
-struct DvDif_Arb_Record
-{
-    static constexpr uint8_t Unset = 15;
+using DvDif_Sequence_Counts = std::array<uint32_t, 16>; ///< by DIF sequence
 
-    uint8_t Value = Unset;
-    bool Valid = false;
+/// The audio blocks of a DIF channel; a bit for each DIF sequence.
+struct DvDif_Audio_Record
+{
+    std::array<uint8_t, 16> Errors = {}; ///< blocks that begin with an error code, by DIF sequence
+    uint16_t Heard = 0;                  ///< some block has audio
+    uint16_t Told = 0;                   ///< has an AAUX source pack
+    uint16_t Silent = 0;                 ///< which says that nothing was recorded
+
+    void Join(const DvDif_Audio_Record& Rest);
 };
 
-/// Where a range of continuous timecode and recording time begins or ends.
-struct DvDif_Range_Edge
+/// What the blocks of a frame say.
+struct DvDif_Frame_Record
 {
-    uint64_t Frame = 0;
+    static constexpr size_t Dif_Channels_Max = 4;
+    static constexpr size_t Audio_Channels_Max = 2 * Dif_Channels_Max;
+
+    // The packs of the frame, one after the other.
+    void Timecode_Add(const DvDif_Time_Record& Time);
+    void Rec_Date_Add(const DvDif_Date_Record& Date);
+    void Rec_Time_Add(const DvDif_Time_Record& Time);
+
+    /// Takes in the blocks of another record that belong to the same frame, behind its own.
+    void Join(const DvDif_Frame_Record& Rest);
+
+    /// The error codes in an audio channel's half of the sequences. Where nothing was recorded there are none.
+    DvDif_Sequence_Counts Audio_Errors(size_t Channel) const;
+    /// The bits of these sequences.
+    uint16_t Audio_Sequences(size_t Channel) const
+    {
+        const size_t Count = System->Audio_Sequences();
+        return static_cast<uint16_t>(((1u << Count) - 1) << (Channel % 2 * Count));
+    }
+
+    const DvDif_System* System = &DvDif_Systems[0];
+    bool Is_System_Told = false; ///< by a VAUX source pack of the stream
+    bool Is_Cut_Blindly = false; ///< the frame was begun before one came
+    bool Is_Second_Pair = false; ///< it begins with the second pair of DIF channels
+    bool Has_Data = false;       ///< not only NULL blocks
+    bool Has_Gap = false;        ///< some bytes are no DV
+    bool Has_Other_Duration = false;
+    bool Recording_Starts = false;
+    bool Recording_Ends = false;
+    uint8_t Audio_Valid = 0; ///< a bit for each audio channel that has sound in some frame of the stream
     DvDif_Time_Record Timecode;
     DvDif_Date_Record Rec_Date;
     DvDif_Time_Record Rec_Time;
-};
-
-struct DvDif_Range
-{
-    DvDif_Range_Edge Start;
-    DvDif_Range_Edge End;
+    uint64_t Blocks = 0; ///< NULL blocks too
+    uint64_t Null_Blocks = 0;
+    std::array<uint32_t, 16> Arb_Counts = {}; ///< video blocks by the value of their arbitrary bits
+    std::array<uint32_t, 16> Sta_Counts = {}; ///< video blocks by STA, the kind of error concealment
+    std::array<DvDif_Audio_Record, Dif_Channels_Max> Audio;
 };

@@ -38,6 +38,23 @@ inline Text_String Rec_Date_Text(const DvDif_Date_Record& Date)
            Digits2_Make(Date.Day);
 }
 
+inline Text_String Timecode_Text(const DvDif_Time_Record& Time)
+{
+    if (!Time.Valid)
+        return u"XX:XX:XX:XX";
+    return Clock_Make(Time) + (Time.Drop_Frame ? u";" : u":") + Digits2_Make(Time.Frames);
+}
+
+inline Text_String Rec_Time_Text(
+    const DvDif_Time_Record& Time, const DvDif_System& System, std::u16string_view Placeholder)
+{
+    if (!Time.Valid)
+        return Text_String(Placeholder);
+    if (Time.Frames >= System.Timecode_Rate()) // none recorded, or damaged
+        return Clock_Make(Time) + u"    ";
+    return Clock_Make(Time) + u"." + Number_Padded(Time.Frames * (System.Is_50 ? 40 : 33), 3, u'0');
+}
+
 inline Text_String Percent_Make(uint64_t Part, uint64_t Whole)
 {
     return Text_String::Number_Make(static_cast<float>(Part) * 100 / static_cast<float>(Whole), 2);

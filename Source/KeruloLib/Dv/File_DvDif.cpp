@@ -2,6 +2,8 @@
 
 #include "KeruloLib/Video/Caption/File_Eia608.h"
 
+#include <utility>
+
 namespace
 {
 constexpr size_t Id_Size = 3;
@@ -41,14 +43,14 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
         break;
     }
 
-    const bool Is_Described = Header_Seen || Stype != Stype_Unset;
+    const bool Is_Described = Header_Blocks_Seen || Is_System_Told();
     if (!Is_Accepted() && Is_Described && In_Order >= (Is_Subparser ? In_Order_Needed_Inside : In_Order_Needed))
     {
         Parse_Accept();
         if (!Is_Subparser)
             Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
     }
-    if (Is_Accepted() && Block[0] >> 5 == Section_Video && Block[2] == Video_Blocks - 1 &&
+    if (Is_Accepted() && Block[0] >> 5 == Section_Video && Block[2] == DvDif_System::Sequence_Video_Blocks - 1 &&
         Header_Blocks_Seen >= Header_Blocks_Needed())
     {
         Streams_Fill();
@@ -58,7 +60,7 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
 
 void File_DvDif::Header_Block(const uint8_t* Data)
 {
-    Dsf = Data[0] & 0x80;
+    Is_50 = Data[0] & 0x80;
     Apt = Data[1] & 0x07;
     Tf1 = Data[2] & 0x80;
     Tf2 = Data[3] & 0x80;
@@ -66,7 +68,29 @@ void File_DvDif::Header_Block(const uint8_t* Data)
     if (Tf1 && Tf2)
         Tf1 = Tf2 = Tf3 = false; // recorders that set every flag write valid data nevertheless
 
-    Header_Seen = true;
     Header_Blocks_Seen++;
-    Frame_Bytes = Sequences(Dsf) * Sequence_Blocks * Block_Size;
+    System_Update();
+}
+
+/// A tape may go on in another system, with other frames. One damaged pack doesn't tell so.
+void File_DvDif::System_Follow(uint8_t Told)
+{
+    static constexpr uint8_t Packs_Convincing = 5;
+    if (Told == System_Told)
+        System_Other_Packs = 0;
+    else if (Told != std::exchange(System_Other, Told))
+        System_Other_Packs = 1;
+    else if (++System_Other_Packs >= Packs_Convincing)
+    {
+        System_Told = Told;
+        Is_50 = Told & 0x20;
+        Fsc_Seen = Fsp_Zero_Seen = false;
+        System_Update();
+    }
+}
+
+void File_DvDif::System_Update()
+{
+    const uint8_t Signal = Is_System_Told() ? System_Told & 0x1F : DvDif_System::Signal_Unknown;
+    System = &DvDif_System_Find(Is_50, Signal, Fsc_Seen, Fsp_Zero_Seen);
 }

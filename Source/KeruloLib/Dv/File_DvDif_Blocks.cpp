@@ -8,7 +8,7 @@ namespace
 {
 constexpr size_t Block_Size = File_DvDif::Block_Size;
 constexpr ptrdiff_t Block_Step = Block_Size;
-constexpr size_t Sequence_Blocks = 150;
+constexpr size_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
 constexpr size_t Id_Read_Size = 4; ///< the three bytes of a block's ID, read as a number with the one behind them
 
 constexpr uint32_t Id_Bits = 0xFFFFFF;
@@ -171,7 +171,7 @@ const uint8_t* File_DvDif::Video_Blocks_Scan(const uint8_t* const Begin, const u
             Arb_Count++;
         else
             Frame.Arb_Counts[Id & 0x0F]++;
-        if (const uint32_t Sta = Id >> 28; Sta && Stype != Stype_Unset)
+        if (const uint32_t Sta = Id >> 28)
             Frame.Sta_Counts[Sta]++;
     }
     if (Count)
@@ -191,7 +191,7 @@ void File_DvDif::Rest_Read()
 
 void File_DvDif::Null_Block_Read()
 {
-    if (!Is_Sampled && Frame_Open && Frame.Blocks >= Frame_Blocks())
+    if (!Is_Sampled && Frame_Open && Frame.Blocks >= System->Frame_Blocks())
         Frame_Begin(); // this was its header
     Order_Lost = true;
     if (!Frame_Open)
@@ -203,11 +203,17 @@ void File_DvDif::Null_Block_Read()
     Frame.Null_Blocks++;
 }
 
+/// Of a frame. The four DIF channels of 1080 lines are two pairs told apart by FSP; with 720 lines they are two
+/// pictures.
+size_t File_DvDif::Dif_Channel(uint8_t Id) const
+{
+    return (Id >> 3 & 1) + (System->Dif_Channels == 4 && !(Id & 0x04) ? 2 : 0);
+}
+
 /// In blocks, from the beginning of the frame to a block of it.
 uint64_t File_DvDif::Frame_Position(uint8_t Id) const
 {
-    const size_t Channel = Is_720() ? Id >> 3 & 1 : Dif_Channel(Id);
-    return (Channel * Frame_Sequences() + (Id >> 4)) * Sequence_Blocks + Place;
+    return (Dif_Channel(Id) * System->Sequences() + (Id >> 4)) * Sequence_Blocks + Place;
 }
 
 /// A header block, or a block behind some that are missing. False: what follows it must be known first.
@@ -218,8 +224,13 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
         return false;
     const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
     const bool Is_Second_Channel = Id & 0x08;
-    Fsc_Seen |= Is_Second_Channel && Stype; // type 0 has one DIF channel: a damaged block
-    Fsp_Zero_Seen |= !(Id & 0x04);
+    const bool Is_Second_Pair = !(Id & 0x04);
+    if ((Is_Second_Channel && !Fsc_Seen) || (Is_Second_Pair && !Fsp_Zero_Seen))
+    {
+        Fsc_Seen |= Is_Second_Channel;
+        Fsp_Zero_Seen |= Is_Second_Pair;
+        System_Update();
+    }
     Dseq = Id >> 4;
     if (Analysis_Enabled && !Is_Sampled)
     {
@@ -229,12 +240,14 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
         {
             // In a frame that isn't complete the number of a single sequence may be damaged.
             const uint8_t* const Next = Block + Block_Size;
-            const bool Is_Complete = Frame.Blocks >= Frame_Blocks();
+            const bool Is_Complete = Frame.Blocks >= System->Frame_Blocks();
             if (Is_Complete || !Is_Followed || Next[1] == Id || !Id_Fits(Id_Of(Next), Place_After(Place)))
                 Frame_Begin();
         }
     }
-    Frame.Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
+    if (!Frame.Has_Data)
+        Frame.Is_Second_Pair = Is_Second_Pair;
+    Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
     Order_Lost = false;
     return true;
 }
@@ -243,20 +256,20 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
 /// is missing, the sequences go back nevertheless.
 bool File_DvDif::Frame_Is_Over(uint8_t Id) const
 {
-    const uint64_t Usual = Frame_Blocks();
-    // The four DIF channels of 1080 lines are two pairs told apart by FSP; with 720 lines they are two pictures.
-    const bool Is_First = !(Id >> 4) && !(Id & 0x08) && ((Id & 0x04) || !Is_1080());
+    const uint64_t Usual = System->Frame_Blocks();
+    const bool Has_Pairs = System->Dif_Channels == 4;
+    const bool Is_First = !(Id >> 4) && !(Id & 0x08) && ((Id & 0x04) || !Has_Pairs);
     if (Is_First && Frame.Blocks >= Usual)
         return true;
     if (Is_First && !Place)
     {
-        if (Is_1080() && !Fsp_Zero_Seen && Frame.Blocks == Usual / 2)
+        if (Has_Pairs && !Fsp_Zero_Seen && Frame.Blocks == Usual / 2)
             return false; // some writers don't tell the pairs apart
 
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
-    return Dseq * Sequence_Blocks + Place + Step_Back <= Frame.Positions[Dif_Channel(Id)];
+    return Dseq * Sequence_Blocks + Place + Step_Back <= Positions[Dif_Channel(Id)];
 }
 
 /// The first block with data, at that position of its frame. NULL blocks may stand before it, for hours.
@@ -264,11 +277,10 @@ void File_DvDif::Stream_Begin(uint64_t Position)
 {
     const uint64_t Missing = std::min(Lead_Blocks, Position);
     Lead_Blocks -= Missing;
-    Frame = {};
-    Frame_Open = true;
-    Frame.Is_Rest = Position - Missing >= Sequence_Blocks;
+    Frame_Clear();
+    Frame_Is_Rest = Position - Missing >= Sequence_Blocks;
     Frame.Null_Blocks = Missing;
-    Frame.Blocks = Frame.Is_Rest ? Position : Missing;
+    Frame.Blocks = Frame_Is_Rest ? Position : Missing;
 }
 
 // ---- Gaps
@@ -402,11 +414,11 @@ void File_DvDif::Gap_End(uint64_t Position)
         Lead_Blocks += Passed;
         return;
     }
-    const uint64_t Usual = Frame_Blocks();
+    const uint64_t Usual = System->Frame_Blocks();
     const uint64_t Reached = Frame.Blocks + Passed + Usual / 2;
     const uint64_t Begun = Is_Sampled || Reached < Position ? 0 : (Reached - Position) / Usual;
     Frame.Has_Gap |= !Begun || (Begun == 1 && !Position); // else the frames behind it show what is missing
-    for (uint64_t Frames = 0; Frames < Begun; Frames++)
+    for (uint64_t Number = 0; Number < Begun; Number++)
         Frame_Begin();
 }
 
@@ -415,8 +427,16 @@ void File_DvDif::Gap_End(uint64_t Position)
 void File_DvDif::Frame_Begin()
 {
     Frame_End();
+    Frame_Clear();
+}
+
+void File_DvDif::Frame_Clear()
+{
     Frame = {};
+    Frame.Is_Cut_Blindly = !Is_Sampled && !Is_System_Told();
     Frame_Open = true;
+    Frame_Is_Rest = false;
+    Positions = {};
 }
 
 uint64_t File_DvDif::Frames_Possible() const
@@ -424,28 +444,29 @@ uint64_t File_DvDif::Frames_Possible() const
     return Frames_Always + Input_Size / Frame_Size_Least;
 }
 
-void File_DvDif::Frame_End(bool Is_Last)
+void File_DvDif::Frame_End()
 {
-    if (!Frame_Open || Frame.Is_Rest)
+    if (!Frame_Open || Frame_Is_Rest)
         return;
     if (!Is_Accepted())
     {
         Lead_Frames++; // nothing tells yet how many blocks it lacks
         return;
     }
-    if (Frame.Blocks && Frame_Count + Frames_Waiting.size() - Frames_Dropped >= Frames_Possible())
+    if (Frame.Blocks && Frames_Found - Frames_Dropped >= Frames_Possible())
     {
         Is_Enough = true;
         return;
     }
     if (!Frame.Blocks && Frames_Dropped++ >= Frames_Possible())
         return;
-    const uint64_t Usual = Frame_Blocks();
+    const uint64_t Usual = System->Frame_Blocks();
     Frames_Drop(std::exchange(Lead_Frames, 0) + (std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
-    Frame_Report(Is_Last);
+    Frame.Has_Other_Duration = Stts_Range_Find();
+    Frame_Add(Frame);
 }
 
-/// Reports frames that nothing is there of.
+/// Frames that nothing is there of.
 void File_DvDif::Frames_Drop(uint64_t Count)
 {
     if (!Is_Accepted())
@@ -453,16 +474,24 @@ void File_DvDif::Frames_Drop(uint64_t Count)
         Lead_Frames += Count;
         return;
     }
-    if (!Count)
-        return;
     Count = std::min(Count, Frames_Possible() - std::min(Frames_Possible(), Frames_Dropped));
-    const Frame_Record Kept = std::exchange(Frame, {});
+    Frames_Dropped += Count;
     for (; Count; Count--)
     {
-        Frames_Dropped++;
-        Frame_Report();
+        DvDif_Frame_Record Dropped;
+        Dropped.Is_Cut_Blindly = !Is_Sampled && !Is_System_Told();
+        Frame_Add(Dropped);
     }
-    Frame = Kept;
+}
+
+void File_DvDif::Frame_Add(DvDif_Frame_Record& Found)
+{
+    if (!Analysis_Enabled)
+        return;
+    Frames_Found++;
+    Found.System = System;
+    Found.Is_System_Told = Is_System_Told();
+    Frames.Add(Found);
 }
 
 bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)
@@ -481,20 +510,20 @@ void File_DvDif::Sample_Begin(uint64_t Number)
     if (Bytes_Kept())
         Input_Reset(); // a frame that lacks its end doesn't shift those after it
     Samples_Empty_Pass(Number);
-    Is_Sampled = Frame_Open = true;
-    Frame = {};
-    Frame.Sample_Number = Number;
+    Is_Sampled = true;
+    Frame_Clear();
+    Sample_Number = Number;
     Place = 0;
     Order_Lost = true;
     Gap_Open = false;
 }
 
-void File_DvDif::Sample_End(bool Is_Last)
+void File_DvDif::Sample_End()
 {
     Rest_Read();
     if (Gap_Open)
-        Gap_End(Frame_Blocks());
-    Frame_End(Is_Last);
+        Gap_End(System->Frame_Blocks());
+    Frame_End();
     if (const auto* const Range = Stts_Range_Find(); Frame_Open && Range && Range->Frames > 1)
         Frames_Drop(Range->Frames - 1); // it stays for those that were dropped
 }
@@ -509,4 +538,11 @@ void File_DvDif::Samples_Empty_Pass(uint64_t Number)
             break;
         Frames_Drop(Range.End_Frame - Range.First_Frame);
     }
+}
+
+const Stts_Range* File_DvDif::Stts_Range_Find() const
+{
+    const uint64_t Number = Is_Sampled ? Sample_Number : Frames_Found;
+    const auto Range = std::ranges::upper_bound(Stts_Ranges, Number, {}, &Stts_Range::End_Frame);
+    return Range != Stts_Ranges.end() && Range->First_Frame <= Number ? &*Range : nullptr;
 }

@@ -39,8 +39,8 @@ void File_DvDif::Timecode_Pack(const uint8_t* Payload)
     if (Time.Hours == Time.Hours_Unset && Time.Minutes == Time.Minutes_Unset && Time.Seconds == Time.Seconds_Unset)
         return;
     Timecode_First_Ms = Time.Seconds_Of_Day() * int64_t{1000};
-    if (Header_Seen && Time.Frames != Time.Frames_Unset)
-        Timecode_First_Ms += static_cast<int64_t>(Time.Frames * 1000 / (Dsf ? 25 : 29.97));
+    if (Header_Blocks_Seen && Time.Frames != Time.Frames_Unset)
+        Timecode_First_Ms += static_cast<int64_t>(Time.Frames * 1000 / (Is_50 ? 25 : 29.97));
 }
 
 void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
@@ -65,10 +65,12 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
 
 void File_DvDif::Vaux_Source_Pack(const uint8_t* Payload)
 {
-    if (Stype != Stype_Unset)
+    if (Is_System_Told())
         return;
-    System_50 = Payload[2] & 0x20;
-    Stype = Payload[2] & 0x1F;
+    if (!Header_Blocks_Seen)
+        Is_50 = Payload[2] & 0x20;
+    System_Told = Payload[2] & 0x3F;
+    System_Update();
 }
 
 void File_DvDif::Vaux_Control_Pack(const uint8_t* Payload)
@@ -138,7 +140,7 @@ void File_DvDif::Streams_Populate()
     Stream_Field_Set(Video_Format, u"DV");
     Stream_Field_Set(Video_Codec, u"DV");
     Stream_Field_Set(Video_BitRate_Mode, u"CBR");
-    Stream_Field_Set(Video_Standard, Is_50() ? u"PAL" : u"NTSC");
+    Stream_Field_Set(Video_Standard, Is_50 ? u"PAL" : u"NTSC");
     Stream_Field_Set(Video_Resolution, 8);
     Picture_Fields_Set();
     BitRate_Fields_Set();
@@ -164,58 +166,41 @@ void File_DvDif::Streams_Populate()
 
 void File_DvDif::Picture_Fields_Set()
 {
-    if (Stype == 0 || Stype == 4)
+    if (System->Width)
     {
-        Stream_Field_Set(Video_Width, 720);
-        Stream_Field_Set(Video_Height, Is_50() ? 576 : 480);
+        Stream_Field_Set(Video_Width, System->Width);
+        Stream_Field_Set(Video_Height, System->Height);
     }
-    else if (Is_1080())
-    {
-        Stream_Field_Set(Video_Width, Is_50() ? 1440 : 1280);
-        Stream_Field_Set(Video_Height, Stype == 20 ? 1080 : 1035);
-    }
-    else if (Is_720())
-    {
-        Stream_Field_Set(Video_Width, 960);
-        Stream_Field_Set(Video_Height, 720);
-    }
-    Picture_Rate = (Is_50() ? 25 : 29.97) * (Is_720() ? 2 : 1);
-    Stream_Field_Set(Video_FrameRate, Picture_Rate);
+    Stream_Field_Set(Video_FrameRate, System->Frame_Rate());
     Stream_Field_Set(Video_FrameRate_Mode, u"CFR");
 
     if (Vaux_Control_Seen)
     {
-        if (!Is_Hd() || Is_1080() || Is_720())
-        {
-            const bool Has_Fields = Is_Hd() ? Is_1080() : Interlaced;
+        const bool Has_Fields = System->Is_Hd ? System->Pictures == 1 : Interlaced;
+        if (!System->Is_Hd || System->Width)
             Video_Scan_Set(*this, Has_Fields ? u"Interlaced" : u"Progressive");
-            if (!Has_Fields)
-                Stream_Field_Set(Video_Interlacement, Is_Hd() ? u"Progressive" : u"PFF", Field_Write::Replace);
-        }
+        if (System->Is_Hd && !Has_Fields)
+            Stream_Field_Set(Video_Interlacement, u"Progressive", Field_Write::Replace);
         if (Display_Mode == 0 || Display_Mode == 4)
             Stream_Field_Set(Video_DisplayAspectRatio, 4.0 / 3);
         else if (Display_Mode == 2 || Display_Mode == 7)
             Stream_Field_Set(Video_DisplayAspectRatio, 16.0 / 9);
     }
 
-    if (Fsc_Seen)
+    if (System->Dif_Channels > 1)
         Stream_Field_Set(Video_Colorimetry, u"4:2:2");
-    else if (Stype == 0)
-        Stream_Field_Set(Video_Colorimetry, Is_50() && !Apt ? u"4:2:0" : u"4:1:1");
+    else if (System->Width)
+        Stream_Field_Set(Video_Colorimetry, Is_50 && !Apt ? u"4:2:0" : u"4:1:1");
 }
 
 void File_DvDif::BitRate_Fields_Set()
 {
-    if (!Frame_Bytes)
+    if (!Header_Blocks_Seen)
         return;
-    double Rate = static_cast<double>(Frame_Bytes) * (Dsf ? 25 : 29.97) * 8;
-    if (Rate > 27360000 && Rate <= 30240000)
-        Rate = Dsf ? 28800000 : 28771229;
-    if (Fsc_Seen)
-        Rate *= Is_Hd() ? 4 : 2;
+    const double Rate = (Is_50 ? 28800000.0 : 28771229.0) * (System->Is_Hd ? 4 : System->Dif_Channels);
     Stream_Field_Set(General_OverallBitRate, Text_String::Number_Make(Rate, 0));
     Stream_Field_Set(
-        Is_Hd() ? Video_BitRate_Maximum : Video_BitRate, Text_String::Number_Make(Rate * 134 / 150 * 76 / 80, 0));
+        System->Is_Hd ? Video_BitRate_Maximum : Video_BitRate, Text_String::Number_Make(Rate * 134 / 150 * 76 / 80, 0));
 }
 
 /// DVCPRO HD fills up to its constant rate.
@@ -234,16 +219,16 @@ void File_DvDif::Bit_Rate_Tidy(File__Analyze& Container)
 void File_DvDif::Commercial_Name_Set()
 {
     const char16_t* Name = u"DVCPRO";
-    if (Is_Hd())
+    if (System->Is_Hd)
     {
         Name = u"DVCPRO HD";
         Stream_Field_Set(0, Video_Resolution, 10, Field_Write::Replace);
         Stream_Field_Set(0, Video_BitRate_Mode, u"VBR", Field_Write::Replace);
     }
-    else if (Fsc_Seen)
+    else if (System->Dif_Channels > 1)
         Name = u"DVCPRO 50";
     else if (!Apt || Apt == Apt_Unset || // the tracks of plain DV
-             (!Audio_Locked_Flag && !(Is_50() && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
+             (!Audio_Locked_Flag && !(Is_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
         return;
     Stream_Field_Set(General_Format_Commercial_IfAny, Name);
     Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);
@@ -267,7 +252,7 @@ void File_DvDif::Streams_Conclude()
             Subparser_Streams_Merge(Caption_Parsers[Field].get());
             Stream_Field_Set(Stream_Count_Query(Stream_Kind::Text) - 1, Text_ID, Field);
         }
-    if (!Is_Subparser && Is_Hd())
+    if (!Is_Subparser && System->Is_Hd)
     {
         // Without a container nothing is left out.
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Maximum), Field_Write::Replace);
@@ -276,13 +261,9 @@ void File_DvDif::Streams_Conclude()
 
     if (Analysis_Is_On())
     {
-        const uint64_t Next = Frame.Sample_Number + 1;
-        const bool Is_Followed =
-            Samples_Empty_Passed < Samples_Empty.size() && Samples_Empty[Samples_Empty_Passed].First_Frame == Next;
-        Sample_End(!Is_Followed);
-        if (Is_Followed)
-            Samples_Empty_Pass(Next + 1);
-        Frames_Waiting_Report();
-        Stats_Build();
+        Sample_End();
+        Samples_Empty_Pass(Sample_Number + 2); // those behind the last one too
+        Frames.Finish();
+        Totals_Report();
     }
 }

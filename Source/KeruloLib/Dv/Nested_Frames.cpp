@@ -21,10 +21,10 @@ void Nested_Frames::Receive(const void* Record, uint64_t Size, uint64_t User_Han
 {
     uint32_t Code;
     std::memcpy(&Code, Record, sizeof(Code));
-    if (Code != Event_DvDif_Frame_Code)
+    if (Code != Event_DvDif_Frame_Code && Code != Event_DvDif_Totals_Code)
         return; // the host knows nothing of the other file
     auto& Receiver = *reinterpret_cast<Nested_Frames*>(User_Handler);
     Receiver.Host.Event_Send(Record, Size);
-    if (++Receiver.Frames <= Receiver.Frame_Count)
+    if (Code == Event_DvDif_Frame_Code && ++Receiver.Frames <= Receiver.Frame_Count)
         Receiver.Host.Progress_Report(Receiver.Frames, Receiver.Frame_Count);
 }

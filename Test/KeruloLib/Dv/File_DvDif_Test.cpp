@@ -292,6 +292,39 @@ TEST(File_DvDif, Audio_Lost_At_The_Beginning_Is_Told_Once_There_Is_Some)
     }
 }
 
+TEST(File_DvDif, Audio_That_Was_Never_Recorded_Is_Not_Lost)
+{
+    const std::string Silent = Dv_Stream_Make({}, 5, [](size_t, Dv_Frame& Frame) { Frame.Audio_Leave_Out(6, 6); });
+    const std::string Sound = Dv_Stream_Make({.Timecode = {10, 0, 0, 5, false}}, 5);
+    const Analysis First(Silent + Sound);
+    EXPECT_EQ(First.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+    const Analysis Last(
+        Sound + Dv_Stream_Make({.Timecode = {10, 0, 0, 10, false}}, 5, [](size_t Number, Dv_Frame& Frame) {
+            Frame.Audio_Leave_Out(6, 6);
+            if (Number == 2)
+                Frame.Audio_Lose(1, 1);
+        }));
+    EXPECT_EQ(Last.Statistics(u"Errors_Stats_End_03"), "Frame count with CH1 audio error code: 1 frames \nTotal audio "
+                                                       "error code for CH1:         9 errors (       9 Dseq=1)");
+}
+
+TEST(File_DvDif, Concealment_Counts_Before_The_First_Source_Pack)
+{
+    for (const size_t Lost : {3, 8})
+    {
+        const Analysis Found(Dv_Stream_Make({.Is_50 = false}, 8, [Lost](size_t Number, Dv_Frame& Frame) {
+            if (Number >= Lost)
+                return;
+            Frame.Vaux_Lose();
+            Frame.Video_Conceal(1350, 0xA);
+        }));
+        EXPECT_EQ(Found.Frames_Count, 8);
+        const std::string Counts = Found.Statistics(u"Errors_Stats_End_03");
+        EXPECT_EQ(Counts.substr(0, Counts.find('\n')),
+            Lost == 8 ? "No identified errors" : "Frame count with video error concealment: 3 frames ");
+    }
+}
+
 TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)
 {
     std::vector<std::string> Pictures;
@@ -415,9 +448,9 @@ TEST(File_DvDif, A_Bad_Beginning_Is_Still_Recognised)
 TEST(File_DvDif, A_Damaged_Block_Does_Not_Change_The_Description)
 {
     const std::string Expected = Analysis(Dv_Stream_Make({}, 4)).Description();
-    const auto Vaux_Lose = [](size_t Number, Dv_Frame& Frame) { // as on a tape that begins blank
-        for (size_t Pos = 0; !Number && (Pos = Frame.Bytes.find("\x60\xFF\xFF", Pos)) != std::string::npos;)
-            Frame.Bytes[Pos] = '\xFF';
+    const auto Vaux_Lose = [](size_t Number, Dv_Frame& Frame) {
+        if (!Number)
+            Frame.Vaux_Lose();
     };
     const auto Fsc_Set = [](size_t Number, Dv_Frame& Frame) {
         if (Number == 2)
@@ -426,6 +459,15 @@ TEST(File_DvDif, A_Damaged_Block_Does_Not_Change_The_Description)
     EXPECT_NE(
         Analysis(Dv_Stream_Make({}, 4, Vaux_Lose)).Description().find("720; 576; PAL; 25.000;"), std::string::npos);
     EXPECT_EQ(Analysis(Dv_Stream_Make({}, 4, Fsc_Set)).Description(), Expected);
+}
+
+TEST(File_DvDif, Progressive_Video_Has_The_Name_That_Its_Term_Has)
+{
+    const std::string Stream = Dv_Stream_Make({}, 4, [](size_t, Dv_Frame& Frame) {
+        for (size_t Pos = 0; (Pos = Frame.Bytes.find("\x61\x3F\xC8\xFC", Pos)) != std::string::npos;)
+            Frame.Bytes[Pos + 3] = '\xEC';
+    });
+    EXPECT_EQ(Analysis(Stream).Field(Stream_Kind::Video, u"Interlacement"), "PPF");
 }
 
 TEST(File_DvDif, Ranges_Begin_With_The_First_Frame)
@@ -524,6 +566,13 @@ PCM; 1; 48000; 16; 768000; 0;
         EXPECT_EQ(Found.Frames_Count, Case.Frames);
         EXPECT_EQ(Found.Description(), Case.Description);
         EXPECT_EQ(Analysis(Stream, {.Frames = false}).Description(), Case.Description);
+
+        // The first frames don't tell which system they are of.
+        Dv_Frame Lost(Stream.substr(0, 3 * Stream.size() / Case.Frames));
+        Lost.Vaux_Lose();
+        const Analysis Blind(Lost.Bytes + Stream.substr(Lost.Bytes.size()));
+        EXPECT_EQ(Blind.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+        EXPECT_EQ(Blind.Frames_Count, Case.Frames);
     }
 
     const Analysis Spoiled(Dv_Stream_Change(File_Read(Media_Dv_Make()), Frame_Spoil));

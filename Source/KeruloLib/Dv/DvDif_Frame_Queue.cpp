@@ -1,0 +1,82 @@
+#include "KeruloLib/Dv/DvDif_Frame_Queue.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+void DvDif_Frame_Queue::Add(const DvDif_Frame_Record& Frame)
+{
+    Frames.push_back(Frame);
+    if (Frame.Is_System_Told && !std::exchange(Is_System_Told, true))
+        System_Tell(*Frame.System);
+    else if (Is_System_Told)
+        Frame_Settle(Frames.back());
+
+    Is_Given_Up |= Frames.size() > Frames_Maximum;
+    if (Is_Given_Up || (Is_System_Told && !(Audio_Lost & ~Audio_Valid)))
+        Release(1);
+}
+
+void DvDif_Frame_Queue::Finish()
+{
+    Release(0);
+}
+
+void DvDif_Frame_Queue::Release(size_t Kept)
+{
+    for (size_t Frame = 0; !Is_System_Told && Frame < Frames.size(); Frame++)
+        Frame_Settle(Frames[Frame]);
+    for (; Frames.size() > Kept; Frames.pop_front())
+    {
+        DvDif_Frame_Record& Frame = Frames.front();
+        Frame.Audio_Valid = Audio_Valid;
+        if (!Frame.Is_System_Told)
+            Frame.Sta_Counts = {}; // the stream doesn't follow the standard, so they may be anything
+        Receive(Frame, Frames.size() == 1 && !Kept);
+    }
+}
+
+/// The frames that are held are of this system. Those of 1080 lines were cut in halves, as pictures of 720 lines are.
+void DvDif_Frame_Queue::System_Tell(const DvDif_System& System)
+{
+    std::deque<DvDif_Frame_Record> Cut = std::exchange(Frames, {});
+    const bool Are_Pairs_Told = std::ranges::any_of(Cut, &DvDif_Frame_Record::Is_Second_Pair);
+    bool Is_Half = false;
+    for (DvDif_Frame_Record& Frame : Cut)
+    {
+        const bool Is_Other_Half = Is_Half && Frame.Is_Cut_Blindly &&
+                                   (Frame.Is_Second_Pair || !Frame.Has_Data || !Are_Pairs_Told) &&
+                                   Frames.back().Blocks + Frame.Blocks <= System.Frame_Blocks();
+        if (Is_Other_Half)
+            Frames.back().Join(Frame);
+        else
+            Frames.push_back(Frame);
+        Is_Half = !Is_Other_Half && Frame.Is_Cut_Blindly && !Frame.Is_Second_Pair && System.Dif_Channels == 4;
+    }
+    for (DvDif_Frame_Record& Frame : Frames)
+    {
+        Frame.System = &System;
+        Frame.Is_System_Told = true;
+        Frame_Settle(Frame);
+    }
+}
+
+/// A frame whose system is known: learns from it which audio channels have sound.
+void DvDif_Frame_Queue::Frame_Settle(DvDif_Frame_Record& Frame)
+{
+    const DvDif_System& System = *Frame.System;
+    Frame.Timecode.Drop_Frame &= !System.Is_50;
+    for (size_t Channel = 0; Channel < 2 && !System.Is_Hd; Channel++)
+        Frame.Audio[Channel].Join(std::exchange(Frame.Audio[Channel + 2], {})); // FSP has no meaning
+    for (size_t Channel = 0; Channel < Frame.Audio_Channels_Max; Channel++)
+    {
+        const DvDif_Audio_Record& Audio = Frame.Audio[Channel / 2];
+        const uint16_t Sequences = Frame.Audio_Sequences(Channel);
+        const auto Errors = Frame.Audio_Errors(Channel);
+        const auto Bit = static_cast<uint8_t>(1u << Channel);
+        if (std::accumulate(Errors.begin(), Errors.end(), uint64_t{0}) >= System.Audio_Blocks())
+            Audio_Lost |= Bit;
+        if (Audio.Told & Sequences && Audio.Heard & ~Audio.Silent & Sequences)
+            Audio_Valid |= Bit;
+    }
+}

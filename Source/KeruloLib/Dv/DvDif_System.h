@@ -1,0 +1,66 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <iterator>
+
+/// A kind of DV: its frames, and what they are made of.
+struct DvDif_System
+{
+    static constexpr uint8_t Signal_Unknown = 255;
+    static constexpr size_t Sequence_Blocks = 150;
+    static constexpr size_t Sequence_Video_Blocks = 135;
+    static constexpr size_t Sequence_Audio_Blocks = 9;
+
+    bool Is_50;           ///< 625/50, else 525/60
+    uint8_t Signal;       ///< STYPE of the source packs
+    uint8_t Dif_Channels; ///< of a frame
+    bool Is_Hd;           ///< the DIF channels are two pairs, told apart by FSP
+    uint8_t Pictures;     ///< that share a timecode; each of them is a frame
+    uint16_t Width;
+    uint16_t Height;
+
+    constexpr size_t Sequences() const { return Is_50 ? 12 : 10; } ///< of one DIF channel
+    constexpr size_t Frame_Blocks() const { return Dif_Channels * Sequences() * Sequence_Blocks; }
+    constexpr size_t Video_Blocks() const { return Dif_Channels * Sequences() * Sequence_Video_Blocks; }
+    /// An audio channel has half of the sequences of a DIF channel.
+    constexpr size_t Audio_Sequences() const { return Sequences() / 2; }
+    constexpr size_t Audio_Blocks() const { return Audio_Sequences() * Sequence_Audio_Blocks; }
+    constexpr uint8_t Timecode_Rate() const { return Is_50 ? 25 : 30; }
+    constexpr double Frame_Rate() const { return (Is_50 ? 25 : 29.97) * Pictures; }
+};
+
+/// By the system bit and the signal type of the source packs (IEC 61834-4, SMPTE 314M and 370M).
+inline constexpr DvDif_System DvDif_Systems[] = {
+    {false, 0, 1, false, 1, 720, 480},
+    {true, 0, 1, false, 1, 720, 576},
+    {false, 4, 2, false, 1, 720, 480},
+    {true, 4, 2, false, 1, 720, 576},
+    {false, 20, 4, true, 1, 1280, 1080},
+    {true, 20, 4, true, 1, 1440, 1080},
+    {false, 21, 4, true, 1, 1280, 1035},
+    {true, 21, 4, true, 1, 1440, 1035},
+    {false, 24, 2, true, 2, 960, 720},
+    {true, 24, 2, true, 2, 960, 720},
+    // As long as no source pack tells, by the DIF channels that were met.
+    {false, DvDif_System::Signal_Unknown, 1, false, 1, 0, 0},
+    {true, DvDif_System::Signal_Unknown, 1, false, 1, 0, 0},
+    {false, DvDif_System::Signal_Unknown, 2, false, 1, 0, 0},
+    {true, DvDif_System::Signal_Unknown, 2, false, 1, 0, 0},
+    {false, DvDif_System::Signal_Unknown, 2, true, 1, 0, 0},
+    {true, DvDif_System::Signal_Unknown, 2, true, 1, 0, 0},
+};
+
+/// Two_Channels and Two_Pairs: what the IDs of the blocks tell of a signal type that isn't known.
+constexpr const DvDif_System& DvDif_System_Find(bool Is_50, uint8_t Signal, bool Two_Channels, bool Two_Pairs)
+{
+    const auto Known = std::ranges::find_if(
+        DvDif_Systems, [&](const DvDif_System& System) { return System.Is_50 == Is_50 && System.Signal == Signal; });
+    if (Known != std::end(DvDif_Systems) && Signal != DvDif_System::Signal_Unknown)
+        return *Known;
+    return *std::ranges::find_if(DvDif_Systems, [&](const DvDif_System& System) {
+        return System.Is_50 == Is_50 && System.Signal == DvDif_System::Signal_Unknown &&
+               System.Dif_Channels == (Two_Channels ? 2 : 1) && System.Is_Hd == (Two_Channels && Two_Pairs);
+    });
+}

@@ -1,0 +1,221 @@
+#include "KeruloLib/Dv/DvDif_Frame_Queue.h"
+#include "KeruloLib/Dv/DvDif_Summary.h"
+
+#include <gtest/gtest.h>
+
+// Frames as the finder hands them over, without a byte of DV.
+
+namespace
+{
+using Frame_Record = DvDif_Frame_Record;
+
+constexpr const DvDif_System& Pal = DvDif_System_Find(true, 0, false, false);
+constexpr const DvDif_System& Hd_1080 = DvDif_System_Find(true, 20, true, true);
+
+DvDif_Time_Record Time_Make(int Hours, int Minutes, int Seconds, int Frames = 45)
+{
+    DvDif_Time_Record Time;
+    Time.Hours = static_cast<uint8_t>(Hours);
+    Time.Minutes = static_cast<uint8_t>(Minutes);
+    Time.Seconds = static_cast<uint8_t>(Seconds);
+    Time.Frames = static_cast<uint8_t>(Frames);
+    Time.Valid = true;
+    return Time;
+}
+
+DvDif_Date_Record Date_Make(int Day)
+{
+    DvDif_Date_Record Date;
+    Date.Day = static_cast<uint8_t>(Day);
+    Date.Month = 5;
+    Date.Year = 24;
+    Date.Valid = true;
+    return Date;
+}
+
+/// A frame without a fault.
+Frame_Record Frame_Make(const DvDif_System& System = Pal)
+{
+    Frame_Record Frame;
+    Frame.System = &System;
+    Frame.Is_System_Told = Frame.Has_Data = true;
+    Frame.Blocks = System.Frame_Blocks();
+    for (size_t Channel = 0; Channel < System.Dif_Channels; Channel++)
+        Frame.Audio[Channel].Told = Frame.Audio[Channel].Heard = 0xFFF;
+    return Frame;
+}
+
+/// Number, marks and comment of each frame that has some.
+std::string Judged(DvDif_Judge& Judge, const std::vector<Frame_Record>& Frames)
+{
+    std::string Text;
+    for (size_t Number = 0; Number < Frames.size(); Number++)
+    {
+        const auto Verdict = Judge.Frame_Judge(Frames[Number], false);
+        std::string Said = Verdict.Event.Timecode.Not_Consecutive ? " N" : Verdict.Event.Timecode.Repeated ? " R" : "";
+        Said += Verdict.Event.RecDateTime.Not_Consecutive ? " recorded N" : "";
+        for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
+            if (const auto Comment = Verdict.Comments[Error].Utf8_Encode(); !Comment.empty())
+                Said += std::string(" ") + DvDif_Error_Digit(Error) + ": " + Comment;
+        if (!Said.empty())
+            Text += std::to_string(Number) + Said + "\n";
+    }
+    return Text;
+}
+}
+
+TEST(DvDif_Judge, Each_Error_By_The_Shares_Of_Its_System)
+{
+    const struct
+    {
+        std::function<void(Frame_Record&)> Spoil;
+        const char* Of_Pal;
+        const char* Of_1080;
+    } Cases[] = {
+        {[](Frame_Record&) {}, "", ""},
+        {[](Frame_Record& Frame) { Frame.Sta_Counts[0xA] = 162; }, "0 1: 10.00% (     162 \"A\" errors)\n",
+            "0 1:  2.50% (     162 \"A\" errors)\n"},
+        {[](Frame_Record& Frame) { Frame.Audio[0].Errors[7] = 9; }, "0 2: CH2: 16.67% ( 9 Dseq=7)\n",
+            "0 2: CH2: 16.67% ( 9 Dseq=7)\n"},
+        {[](Frame_Record& Frame) { Frame.Audio[1].Errors[7] = 9; }, "", ""}, // the channel has no sound anywhere
+        {[](Frame_Record& Frame) { Frame.Blocks -= 150; }, "0 4: 150 NULL DIFs\n", "0 4: 150 NULL DIFs\n"},
+        {[](Frame_Record& Frame) { Frame.Blocks = Frame.Has_Data = 0; }, "0 4: 1800 NULL DIFs\n",
+            "0 4: 7200 NULL DIFs\n"},
+        {[](Frame_Record& Frame) {
+             Frame.Arb_Counts = {1, 0, 1619};
+         },
+            "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n", "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n"},
+        {[](Frame_Record& Frame) { Frame.Has_Other_Duration = true; }, "0 6: stts flucuation\n",
+            "0 6: stts flucuation\n"},
+    };
+    for (const auto& Case : Cases)
+        for (const auto* System : {&Pal, &Hd_1080})
+        {
+            Frame_Record Frame = Frame_Make(*System);
+            Frame.Audio_Valid = 0b11;
+            Case.Spoil(Frame);
+            DvDif_Judge Judge;
+            const std::string Expected = System == &Pal ? Case.Of_Pal : Case.Of_1080;
+            EXPECT_EQ(Judged(Judge, {Frame}), Expected);
+            EXPECT_EQ(Judge.Totals_Read().Is_Clean(), Expected.empty());
+        }
+}
+
+/// The camera's clock, with frames between that have lost it.
+TEST(DvDif_Judge, Recordings_End_Where_The_Clock_Jumps)
+{
+    const struct
+    {
+        size_t Frames_Between;
+        int Seconds;  ///< that the clock goes on
+        bool Is_Told; ///< by the camera, in the first frame behind
+        const char* Marks;
+        size_t Ranges;
+    } Cases[] = {
+        {0, 0, false, "", 1},
+        {0, 1, false, "", 1},
+        {0, 2, false, "1 recorded N\n", 2},
+        {0, -1, false, "1 recorded N\n", 2},
+        {1, 1, false, "", 1},
+        {1, 60, false, "2 recorded N\n", 2},
+        {1, 60, true, "2 recorded N\n", 1},
+        {99, 4, false, "", 1},
+        {99, 5, false, "", 1},
+        {99, 0, false, "100 recorded N\n", 2},
+        {99, 7, false, "100 recorded N\n", 2},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::vector<Frame_Record> Frames(Case.Frames_Between + 2, Frame_Make());
+        Frames.front().Rec_Time = Time_Make(14, 30, 10);
+        Frames.back().Rec_Time = Time_Make(14, 30 + Case.Seconds / 60, 10 + Case.Seconds % 60);
+        Frames[1].Recording_Starts = Case.Is_Told;
+        DvDif_Judge Judge;
+        EXPECT_EQ(Judged(Judge, Frames), Case.Marks) << Case.Frames_Between << " " << Case.Seconds;
+        EXPECT_EQ(Judge.Totals_Read().Ranges.size(), Case.Ranges) << Case.Frames_Between << " " << Case.Seconds;
+    }
+}
+
+TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
+{
+    std::vector<Frame_Record> Frames(9, Frame_Make());
+    Frames[1].Timecode = Time_Make(10, 0, 0, 1); // the first recording: its first and last frame are unreadable
+    Frames[2].Timecode = Time_Make(10, 0, 0, 2);
+    Frames[1].Rec_Date = Frames[2].Rec_Date = Date_Make(17);
+    Frames[2].Rec_Time = Time_Make(14, 30, 0);
+    Frames[4].Timecode = Time_Make(11, 0, 0, 0); // the second one has no date
+    Frames[5].Rec_Time = Time_Make(14, 30, 0);
+    Frames[6].Rec_Time = Time_Make(16, 0, 0); // the third one has no timecode
+    Frames[7].Rec_Date = Date_Make(18);
+    DvDif_Judge Judge;
+    Judged(Judge, Frames);
+
+    std::string Ranges;
+    for (const auto& Row : Range_Rows_Make(Judge.Totals_Read()))
+    {
+        Ranges += std::to_string(Row.First_Frame) + "-" + std::to_string(Row.Last_Frame);
+        for (const auto* Text : {&Row.Timecode_First, &Row.Timecode_Last, &Row.Recorded_First, &Row.Recorded_Last})
+            Ranges += "|" + Text->Utf8_Encode();
+        Ranges += "\n";
+    }
+    EXPECT_EQ(Ranges, R"(0-3|10:00:00:01|10:00:00:02|2024-05-17 14:30:00    |2024-05-17 14:30:00    
+4-5|11:00:00:00|11:00:00:00|XXXX-XX-XX 14:30:00    |XXXX-XX-XX 14:30:00    
+6-8|XX:XX:XX:XX|XX:XX:XX:XX|2024-05-18 16:00:00    |2024-05-18 16:00:00    
+)");
+}
+
+/// What the first frames don't say is known before they are judged.
+TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
+{
+    const auto Lose = [](Frame_Record& Frame) {
+        Frame.Audio[0].Errors = {9, 9, 9, 9, 9, 9};
+        Frame.Audio[0].Heard = 0xFC0;
+    };
+    const auto Untell = [](Frame_Record& Frame) {
+        Frame.System = &DvDif_System_Find(true, DvDif_System::Signal_Unknown, false, false);
+        Frame.Is_System_Told = false;
+        Frame.Sta_Counts[0xA] = 1;
+    };
+    const auto Untell_Half = [](Frame_Record& Frame) {
+        Frame.System = &DvDif_System_Find(true, DvDif_System::Signal_Unknown, true, true);
+        Frame.Blocks = Hd_1080.Frame_Blocks() / 2;
+        Frame.Is_System_Told = false;
+        Frame.Is_Cut_Blindly = true;
+    };
+    const auto Untell_Other_Half = [&](Frame_Record& Frame) {
+        Untell_Half(Frame);
+        Frame.Is_Second_Pair = true;
+    };
+    const struct
+    {
+        const char* Name;
+        const DvDif_System& System;
+        std::vector<std::function<void(Frame_Record&)>> Changes; ///< of the first frames
+        size_t Count;                                            ///< then sound ones follow
+        const char* Faults;
+        size_t Frames;
+    } Cases[] = {
+        {"sound lost", Pal, {Lose, Lose}, 3, "0 2: CH1: no valid DIF\n1 2: CH1: no valid DIF\n", 3},
+        {"no sound at all", Pal, {Lose, Lose, Lose}, 3, "", 3},
+        {"concealed", Pal, {Untell}, 3, "0 1:  0.06% (       1 \"A\" errors)\n", 3},
+        {"no source pack at all", Pal, {Untell, Untell, Untell}, 3, "", 3},
+        {"cut in halves", Hd_1080, {Untell_Half, Untell_Other_Half, Untell_Half, Untell_Other_Half}, 6, "", 4},
+        {"a half missing", Hd_1080, {Untell_Other_Half, Untell_Half, Untell_Other_Half}, 5, "0 4: 3600 NULL DIFs\n", 4},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::vector<Frame_Record> Released;
+        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
+        for (size_t Number = 0; Number < Case.Count; Number++)
+        {
+            Frame_Record Frame = Frame_Make(Case.System);
+            if (Number < Case.Changes.size())
+                Case.Changes[Number](Frame);
+            Queue.Add(Frame);
+        }
+        Queue.Finish();
+        DvDif_Judge Judge;
+        EXPECT_EQ(Judged(Judge, Released), Case.Faults) << Case.Name;
+        EXPECT_EQ(Released.size(), Case.Frames) << Case.Name;
+    }
+}
