@@ -24,7 +24,7 @@ inline std::string Riff_List(const std::string& Type, const std::string& Payload
     return Riff_Chunk(Code, Type + Payload);
 }
 
-/// An AVI of DV frames, 25 a second, as capture programs write it.
+/// An AVI of DV frames, as capture programs write it. A frame without data was dropped.
 class Avi_File
 {
 public:
@@ -33,6 +33,8 @@ public:
         bool Type_1 = false;      ///< the audio is only in the DV data, else it also has a stream of its own
         size_t Segments = 1;      ///< more than one: OpenDML
         bool Interrupted = false; ///< nothing was written after the last frame: neither sizes nor indexes
+        uint64_t Rate = 25;
+        bool Repeated = false; ///< a dropped frame has no chunk: the index names the one before it again
     };
 
     Avi_File(const std::vector<std::string>& Frames, const Options& Chosen)
@@ -77,7 +79,7 @@ private:
         const size_t Length_First = (Length + How.Segments - 1) / How.Segments;
         const std::string Bitmap = Number_LE(40, 4) + Number_LE(720, 4) + Number_LE(576, 4) + Number_LE(1, 2) +
                                    Number_LE(24, 2) + "dvsd" + std::string(20, '\0');
-        std::string Streams = Riff_List("strl", Stream_Header(How.Type_1 ? "iavs" : "vids", 1, 25, Length) +
+        std::string Streams = Riff_List("strl", Stream_Header(How.Type_1 ? "iavs" : "vids", 1, How.Rate, Length) +
                                                     Riff_Chunk("strf", How.Type_1 ? std::string(32, '\0') : Bitmap) +
                                                     Super_Index("00dc"));
         if (!How.Type_1)
@@ -87,7 +89,7 @@ private:
             Streams += Riff_List("strl",
                 Stream_Header("auds", 1, 48000, Length * 1920) + Riff_Chunk("strf", Wave) + Super_Index("01wb"));
         }
-        return Riff_List("hdrl", Riff_Chunk("avih", Number_LE(40000, 4) + std::string(12, '\0') +
+        return Riff_List("hdrl", Riff_Chunk("avih", Number_LE(1000000 / How.Rate, 4) + std::string(12, '\0') +
                                                         Number_LE(Length_First, 4) + std::string(36, '\0')) +
                                      Streams + Riff_List("odml", Riff_Chunk("dmlh", Number_LE(Length, 4))));
     }
@@ -110,7 +112,10 @@ private:
             if (!How.Type_1)
                 Chunk_Add("01wb", std::string(7680, '\x55'));
             Frame_Offsets.push_back(Bytes.size() + 8);
-            Chunk_Add(Video_Code(), Frames[Frame]);
+            if (How.Repeated && Frames[Frame].empty())
+                Entries.push_back(Entries[Entries.size() - (How.Type_1 ? 1 : 2)]);
+            else
+                Chunk_Add(Video_Code(), Frames[Frame]);
         }
         if (How.Interrupted && End == Frames.size())
             return;

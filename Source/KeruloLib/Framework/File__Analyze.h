@@ -69,6 +69,8 @@ public:
     /// Whether all of the track is wanted, because the parser analyses or copies it. Otherwise the container may end
     /// when the track is described.
     virtual bool Is_All_Wanted() const { return false; }
+    /// That a frame lasts; 0 when the container decides.
+    virtual double Frame_Seconds() const { return 0; }
 
     // ---- Parse status
 

@@ -89,7 +89,7 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
                     {Element_Any, &File_Riff::Info_Tag_Read},
                 }},
             {"idx1", &File_Riff::Idx1_Read},
-            {"movi", &File_Riff::Movi_Navigate, Movi_Rows},
+            {"movi", &File_Riff::Movi_List_Read, Movi_Rows},
         }},
     {"AVIX", &File_Riff::Avix_Form_Read,
         {
@@ -279,6 +279,11 @@ void File_Riff::Span_Data_Read()
         return;
     }
     Span_Size = std::min<uint64_t>(Span_Size, Payload_Left());
+    if (Indexes_First)
+    {
+        Index_Early_Read();
+        return;
+    }
     if (!Chunks.Read(*this) && Is_Avi && Span_Level <= 2)
         Movi_Chunk_Read(); // movie data may go on behind its list, and an index stand beside it
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Framework/Empty_Samples.h"
 #include "KeruloLib/Video/Ancillary_Payload.h"
 
 /// A stream of an AVI or WAVE file.
@@ -9,6 +10,8 @@ struct Riff_Stream_Record
     std::unique_ptr<File__Analyze> Parser; ///< null when the library can't read the stream's data
     bool Is_Described = false;             ///< the parser wants no more of the stream's data
     bool Chunks_Aligned = true;            ///< the parser consumed every chunk whole
+    bool Is_Dv = false;                    ///< so its chunks are known by their sizes
+    Empty_Samples Samples;
     bool Data_Is_Wanted() const { return Parser && !Is_Described; }
 
     Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
@@ -33,8 +36,10 @@ struct Riff_Stream_Record
     uint64_t Index_Size = 0;
     uint64_t Index_First = UINT64_MAX; ///< offsets of the first and the last one, to see how streams interleave
     uint64_t Index_Last = 0;
-    uint64_t Super_Index_Length = 0; ///< of all that the standard indexes list, as the super index says
-    uint64_t Preload_Size = 0;       ///< bytes that stand before the first chunk of stream 0
+    uint64_t Index_Latest = UINT64_MAX;    ///< while the indexes are read first
+    std::vector<uint64_t> Chunks_Repeated; ///< offsets of data that an index names again, once for each time
+    uint64_t Super_Index_Length = 0;       ///< of all that the standard indexes list, as the super index says
+    uint64_t Preload_Size = 0;             ///< bytes that stand before the first chunk of stream 0
 };
 
 /// The formats made of RIFF chunks and their relatives: AVI with its OpenDML extension, WAVE, RF64 and Wave64, AIFF,
@@ -59,6 +64,7 @@ protected:
     void Span_Header_Read() override;
     void Span_Data_Read() override;
     void Streams_Conclude() override;
+    bool Saved_Position_Wanted() override;
 
 private:
     using Row = Element_Table<File_Riff>::Row;
@@ -124,8 +130,10 @@ private:
     // ---- Movie data and indexes (File_Riff_Avi_Movie.cpp)
 
     void Avix_Form_Read();
+    void Movi_List_Read();
     void Rec_List_Read() { Has_Rec_Lists = true; }
     void Movi_Chunk_Read();
+    void Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off);
     void Movi_Chunk_Feed();
     void Movi_Text_Header_Skip();
     void Movi_Need_Check(Riff_Stream_Record& Stream);
@@ -138,6 +146,8 @@ private:
     void Movi_Header_Read();
     Chunk_Header Movi_Chunk_At(size_t Offset);
     Riff_Stream_Record* Stream_Find(uint64_t Code); ///< by the two digits that begin the code of its chunks
+    void Index_Early_Read();
+    void Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, uint64_t Size);
     void Idx1_Read();
     void Indx_Read();
     void Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id);
@@ -145,6 +155,9 @@ private:
 
     Riff_Stream_Record* Movi_Stream = nullptr; ///< whose chunk is being read, piece by piece
     bool Has_Rec_Lists = false;
+    uint64_t Movi_Begin = 0; ///< offset of the type of the first list with movie data
+    bool Indexes_Sought = false;
+    bool Indexes_First = false; ///< they are being read, before the movie data; later they count its chunks
     bool Has_Standard_Index = false;
     std::set<uint64_t> Super_Index_Positions; ///< offsets of standard indexes
 
@@ -208,6 +221,7 @@ private:
 
     // ---- The end (File_Riff_Conclude.cpp)
 
+    void Fillers_Conclude(Riff_Stream_Record& Stream);
     void Parser_Conclude(Riff_Stream_Record& Stream);
     void Video_Conclude(Riff_Stream_Record& Stream);
     void Audio_Conclude(Riff_Stream_Record& Stream);

@@ -141,6 +141,7 @@ void File_Riff::Stream_Format_DvInterleaved()
     else
         return;
     Stream_Parser_Set(std::make_unique<File_DvDif>());
+    Stream_Current().Is_Dv = true;
 }
 
 void File_Riff::Stream_Format_Video()
@@ -163,6 +164,7 @@ void File_Riff::Stream_Format_Video()
     Format.Describe(*this, Kind, Pos);
     auto& Stream = Stream_Current();
     Stream.Parser = Bitmap_Parser_Make(*this, Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
+    Stream.Is_Dv = Stream.Parser && Format.Format() == u"DV";
     if (Stream.Parser && Format.Format() == u"MPEG-4 Visual")
         Stream.Parser->Finish_Held = true; // a chunk with two pictures may come late
 }

@@ -38,11 +38,6 @@ bool Code_Is_Possible(const uint8_t* Bytes)
     }
 }
 
-File_DvDif* Dv_Parser(const Riff_Stream_Record& Stream)
-{
-    return dynamic_cast<File_DvDif*>(Stream.Parser.get());
-}
-
 /// Where damage hides the header of an index, its entries look like chunks that are as large as this flag. They are no
 /// dropped frames.
 constexpr uint64_t Index_Flag_Keyframe = 0x10;
@@ -54,6 +49,32 @@ void File_Riff::Avix_Form_Read()
 }
 
 // ---- Movie data
+
+/// Some capture programs write no chunk for a dropped frame: their index names the one before it again. So the frames
+/// of a tape are only known with the indexes, which mostly stand behind them.
+void File_Riff::Movi_List_Read()
+{
+    const bool Is_Analysed = std::ranges::any_of(
+        Stream_Records, [](const auto& Stream) { return Stream.Is_Dv && Stream.Parser->Is_All_Wanted(); });
+    if (!Is_Analysed || Is_Subparser || !Settings->IsSeekable_Read() || std::exchange(Indexes_Sought, true))
+    {
+        Movi_Navigate();
+        return;
+    }
+    Movi_Begin = Span_Position() - sizeof(uint32_t);
+    Indexes_First = true;
+    Span_Stack_Save();
+    Parse_Jump(Super_Index_Positions.empty() ? Span_End_At(Span_Level) : *Super_Index_Positions.begin());
+}
+
+/// Behind the last index: back to the movie data.
+bool File_Riff::Saved_Position_Wanted()
+{
+    for (auto& Stream : Stream_Records)
+        std::ranges::sort(Stream.Chunks_Repeated);
+    Indexes_First = false;
+    return true;
+}
 
 Riff_Stream_Record* File_Riff::Stream_Find(uint64_t Code)
 {
@@ -74,25 +95,22 @@ void File_Riff::Movi_Chunk_Read()
     }
 
     auto* const Stream = Stream_Find(Span_Code);
-    auto* const Dv = Stream ? Dv_Parser(*Stream) : nullptr;
-    if (!Stream || (Dv && Payload_Size == Index_Flag_Keyframe) ||
+    if (!Stream || (Stream->Is_Dv && Payload_Size == Index_Flag_Keyframe) ||
         (Stream->Data_Is_Wanted() && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
         return;
     constexpr uint64_t Code_Audio = 0x7762; // "wb"
-    if (Dv && (Span_Code & 0xFFFF) == Code_Audio)
+    if (Stream->Is_Dv && (Span_Code & 0xFFFF) == Code_Audio)
         return; // of another stream, with a damaged number
-    if (Span_Level <= 2 && Dv && Payload_Size % File_DvDif::Block_Size)
+    if (Span_Level <= 2 && Stream->Is_Dv && Payload_Size % File_DvDif::Block_Size)
         return; // behind the list of the movie data chance may make a chunk of an index
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
     const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
     Payload_End = Span_Position() + Size;
-    Stream->Packet_Count++;
     Stream->Packet_Size += Size;
     const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, File_DvDif::Block_Size);
-    if (Dv && !Is_Cut_Off)
-        Dv->Sample_Begin(Stream->Packet_Count - 1);
+    Movi_Sample_Begin(*Stream, Is_Cut_Off);
     if (!Size)
-        return; // a dropped frame
+        return;
     if (!Stream->Data_Is_Wanted())
     {
         if (Payload_End > Span_End_At(Span_Level))
@@ -103,6 +121,21 @@ void File_Riff::Movi_Chunk_Read()
     if (Stream->Kind == Stream_Kind::Text)
         Movi_Text_Header_Skip();
     Movi_Chunk_Feed();
+}
+
+void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
+{
+    const uint64_t Number = Stream.Packet_Count++;
+    if (!Stream.Parser || Is_Cut_Off)
+        return;
+    const double Rate = Stream.Frame_Rate > 0 ? Stream.Frame_Rate : 1;
+    const auto Begin = [&](uint64_t Sample, bool Is_Empty) {
+        Stream.Samples.Sample_Begin(*Stream.Parser, Sample, static_cast<double>(Sample) / Rate, Is_Empty);
+    };
+    Begin(Number, !Payload_Left());
+    const auto Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position());
+    for (size_t Count = Repeated.size(); Count; Count--)
+        Begin(Stream.Packet_Count++, true);
 }
 
 /// Hands on what the buffer holds of a chunk; the rest of it comes with the next buffers.
@@ -134,6 +167,8 @@ void File_Riff::Movi_Text_Header_Skip()
 void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
 {
     const auto& Parser = *Stream.Parser;
+    if (Parser.Is_All_Wanted())
+        return;
     const bool Is_Sampled = Stream.Packet_Count >= Packets_Sampled && Library_Settings::Get().ParseSpeed_Read() < 1;
     bool Is_Enough = Parser.Is_Finished();
     switch (Stream.Kind)
@@ -183,7 +218,7 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
     if (const auto* const Stream = Stream_Find(Chunk.Code))
     {
         // Larger ones, and odd frames, are only believed where the chunk before ends, with its padding or without.
-        const bool Is_Dv = Dv_Parser(*Stream);
+        const bool Is_Dv = Stream->Is_Dv;
         const bool Is_Next = Offset <= 1;
         Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Is_Next && Is_Within_List() && !Is_Dv);
         Is_Believable &=
@@ -229,6 +264,35 @@ void File_Riff::Movi_Header_Read()
 
 // ---- Indexes
 
+void File_Riff::Index_Early_Read()
+{
+    const auto Next = Super_Index_Positions.upper_bound(Span_Position());
+    const bool Is_Idx1 = Span_Code == Element_Code("idx1").Value;
+    if (Is_Idx1 || Code_Is_Index(Span_Code))
+    {
+        const bool Is_Whole = Span_Whole_Or_Wait();
+        if (Span_Is_Waiting())
+            return;
+        if (Is_Whole)
+            (this->*(Is_Idx1 ? &File_Riff::Idx1_Read : &File_Riff::Indx_Read))();
+    }
+    Parse_Jump(Next != Super_Index_Positions.end() ? *Next : Input_Size);
+}
+
+void File_Riff::Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, uint64_t Size)
+{
+    if (Indexes_First)
+    {
+        if (std::exchange(Stream.Index_Latest, Position) == Position)
+            Stream.Chunks_Repeated.push_back(Position);
+        return;
+    }
+    Stream.Index_Count++;
+    Stream.Index_Size += Size;
+    Stream.Index_First = std::min(Stream.Index_First, Position);
+    Stream.Index_Last = std::max(Stream.Index_Last, Position);
+}
+
 /// The index of the first kind, behind the movie data. Where the newer ones were met, they have counted its chunks.
 void File_Riff::Idx1_Read()
 {
@@ -247,12 +311,19 @@ void File_Riff::Idx1_Read()
                 Visit(*Stream, Offset, Size);
         }
     };
-    Entries_Walk([](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
-        Stream.Index_Count++;
-        Stream.Index_Size += Size;
-        Stream.Index_First = std::min(Stream.Index_First, Offset);
-        Stream.Index_Last = std::max(Stream.Index_Last, Offset);
+    uint64_t First = Unknown;
+    Entries_Walk([&](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
+        First = std::min(First, Offset);
+        Index_Entry_Add(Stream, Offset, Size);
     });
+    if (Indexes_First)
+    {
+        // Offsets count from the type of the list, or from the beginning of the file.
+        for (auto& Stream : Stream_Records)
+            for (auto& Position : Stream.Chunks_Repeated)
+                Position += Header_Minimum + (First < Movi_Begin ? Movi_Begin : 0);
+        return;
+    }
     if (const auto* const Stream_First = Stream_Numbered(0))
         Entries_Walk([&](Riff_Stream_Record& Stream, uint64_t Offset, uint64_t Size) {
             if (Offset < Stream_First->Index_First)
@@ -282,7 +353,7 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
     if (!Stream)
         return;
 
-    Has_Standard_Index = true;
+    Has_Standard_Index |= !Indexes_First;
     const auto Base = Buffer_Read_Int64LE();
     Buffer_Skip_Bytes(4);
     const auto* const Stream_First = Stream_Numbered(0);
@@ -290,10 +361,7 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
     {
         const uint64_t Offset = Base + Buffer_Read_Int32LE();
         const uint32_t Size = Buffer_Read_Int32LE() & 0x7FFFFFFF; // without the mark of a key frame
-        Stream->Index_Count++;
-        Stream->Index_Size += Size;
-        Stream->Index_First = std::min(Stream->Index_First, Offset);
-        Stream->Index_Last = std::max(Stream->Index_Last, Offset);
+        Index_Entry_Add(*Stream, Offset, Size);
         if (Stream_First && Stream_First->Index_First != Unknown && Offset < Stream_First->Index_First)
             Stream->Preload_Size += Size;
     }

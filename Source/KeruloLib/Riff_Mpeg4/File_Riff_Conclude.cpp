@@ -19,6 +19,10 @@ void File_Riff::Streams_Conclude()
     {
         if (Stream.Kind == Stream_Kind::None)
             continue;
+        if (Stream.Parser)
+            Stream.Samples.Track_End(*Stream.Parser);
+        if (Stream.Samples.Has_Fillers())
+            Fillers_Conclude(Stream);
         const auto Listed = Stream.Index_Count;
         if (Stream.Index_Count < Stream.Packet_Count)
         {
@@ -67,6 +71,24 @@ void File_Riff::Streams_Conclude()
         Stream_Field_Set(General_Interleaved, Is_Interleaved ? u"Yes" : u"No");
     }
     Commercial_Name_Conclude();
+}
+
+/// The chunks between the frames only fill their time: what counts chunks is made to count frames.
+void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
+{
+    const double Chunks_Per_Frame = Stream.Frame_Rate * Stream.Parser->Frame_Seconds();
+    const auto Frames_Count = [Chunks_Per_Frame](auto& Count) {
+        constexpr double Remainder = 0.45; // a chunk may follow the last frame
+        Count = static_cast<std::remove_reference_t<decltype(Count)>>(Count / Chunks_Per_Frame + Remainder);
+    };
+    Frames_Count(Stream.Length);
+    Frames_Count(Stream.Packet_Count);
+    Frames_Count(Stream.Index_Count);
+    Frames_Count(Stream.Super_Index_Length);
+    Frames_Count(Avih_Total_Frames);
+    Frames_Count(Dmlh_Total_Frames);
+    Avih_Frame_Rate /= Chunks_Per_Frame;
+    Stream_Field_Set(Stream.Pos, Video_FrameRate, 1 / Stream.Parser->Frame_Seconds(), Field_Write::Replace);
 }
 
 /// Adds what the stream's parser found, and what only the container knows of it.

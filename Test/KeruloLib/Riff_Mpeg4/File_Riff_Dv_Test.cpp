@@ -95,6 +95,36 @@ TEST(File_Riff_Dv_Described, Audio_Within_The_Video)
         EXPECT_NE(Avi.Fields.find(Line), std::string::npos) << Line << Avi.Fields;
 }
 
+/// The index may be all that tells of a frame that was dropped. A copy from another container may count twice as fast:
+/// then an empty chunk fills the time behind each frame.
+TEST(File_Riff_Dv_Damaged, Dropped_Frames)
+{
+    auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    Frames.insert(Frames.begin() + 7, "");
+    Frames.insert(Frames.begin() + 4, 2, "");
+    const Dv_Analysis<File_Riff> Empty(Avi_File(Frames, {}).Bytes);
+    ASSERT_EQ(std::ranges::count(Empty.Events, '\n'), 14);
+
+    std::vector<std::string> Filled;
+    for (const auto& Frame : Frames)
+        Filled.insert(Filled.end(), {Frame, ""});
+    Filled.emplace_back(); // as in a copy of the copy
+    const std::pair<std::vector<std::string>, Avi_File::Options> Cases[] = {
+        {Frames, {.Repeated = true}},
+        {Frames, {.Type_1 = true, .Repeated = true}},
+        {Frames, {.Segments = 2, .Repeated = true}},
+        {Filled, {.Rate = 50}},
+        {Filled, {.Type_1 = true, .Segments = 2, .Rate = 50}},
+    };
+    for (const auto& [Chunks, Options] : Cases)
+        for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
+        {
+            const Dv_Analysis<File_Riff> Avi(Avi_File(Chunks, Options).Bytes, Way);
+            EXPECT_EQ(Avi.Events, Empty.Events) << Options.Rate << " a second, " << Options.Segments << " segments";
+            Lines_Expect(Avi.Fields, {"Video 0 FrameRate=25.000", "Video 0 FrameCount=14", "Video 0 Duration=560"});
+        }
+}
+
 /// Bytes were lost where a chunk begins: that frame is gone, the others aren't.
 TEST(File_Riff_Dv_Damaged, Chunk_Header_Lost)
 {
