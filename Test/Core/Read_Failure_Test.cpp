@@ -42,6 +42,9 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     std::string Shifted = Movie;
     Shifted[Movie.rfind("stsd") - 1] ^= 1; // its size
 
+    std::string Headless = Mxf_File{.Duration = Frames.size()}.Bytes(Frames);
+    Headless.replace(0, 4096, 4096, '\0');
+
     const std::string Part_Lost = "parts of this file could not be read";
     const std::string All_Lost = "This file could not be read: ";
     const std::string Frames_Lost = "frame count is maybe incoherant (reported by Kerulo: 40)";
@@ -65,6 +68,8 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
         {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
         {"shifted.mov", Shifted, To_The_End, To_The_End, {"No frame of this file could be read: "}},
+        {"headless.mxf", Headless, To_The_End, To_The_End,
+            {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
         {"dead.avi", Avi.Bytes, 0, To_The_End, {All_Lost}},
     };
     const Temporary_Folder Folder;

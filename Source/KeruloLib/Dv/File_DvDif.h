@@ -43,6 +43,9 @@ public:
 
     /// Whether a block may stand at that place of a frame.
     static bool Block_Fits(const uint8_t* Block, uint64_t Number);
+    /// Where DV begins in foreign bytes: some blocks that follow one another. The number of bytes when it doesn't.
+    static size_t Blocks_Find(std::span<const uint8_t> Bytes);
+    static constexpr size_t Blocks_Find_Size = 3 * Block_Size; ///< such blocks take no more
 
     /// Of a container's first Video stream, once its bit rate is known.
     static void Bit_Rate_Tidy(File__Analyze& Container);

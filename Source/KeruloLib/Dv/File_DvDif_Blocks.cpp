@@ -501,6 +501,14 @@ bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)
     return Id_Fits(Id_Of(Block), Number % Sequence_Blocks) && (Told == Sequence % 10 || Told == Sequence % 12);
 }
 
+size_t File_DvDif::Blocks_Find(std::span<const uint8_t> Bytes)
+{
+    for (size_t Begin = 0; Begin + Blocks_Find_Size <= Bytes.size(); Begin++)
+        if (Blocks_Follow(&Bytes[Begin]))
+            return Begin;
+    return Bytes.size();
+}
+
 void File_DvDif::Sample_Begin(uint64_t Number)
 {
     if (Is_Finished())

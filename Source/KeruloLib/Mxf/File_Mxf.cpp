@@ -2,7 +2,9 @@
 
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
+#include "TobalLib/Path_Text.h"
 
+#include <algorithm>
 #include <string_view>
 
 using namespace std::string_view_literals;
@@ -95,12 +97,22 @@ bool File_Mxf::File_Header_Probe()
             Begin_Accept();
             return true;
         }
-    if (Buffer_Length < std::min<uint64_t>(Run_In_Maximum + Key_Size, Input_Size))
+    const size_t Zeros = Zeros_Begin();
+    if (Buffer_Length < std::min<uint64_t>(Zeros + Run_In_Maximum + Key_Size, Input_Size))
         return false;
-    if (Sets_Follow(Bytes) && !Holder_Signature_Check({Buffer_Data, Buffer_Length}))
-        Begin_Accept();
-    else
+    const bool Has_Sets = Sets_Follow(Bytes);
+    if (!(Has_Sets || Dv_Follows(Zeros)) || Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+    {
         Parse_Reject();
+        return true;
+    }
+    Begin_Accept();
+    if (!Has_Sets)
+    {
+        // Nothing is left that tells how many frames there were.
+        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
+        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+    }
     return true;
 }
 
@@ -126,6 +138,24 @@ bool File_Mxf::Sets_Follow(std::string_view Bytes) const
     return false;
 }
 
+/// How many bytes damage took from the beginning of a file that is MXF by its name.
+size_t File_Mxf::Zeros_Begin() const
+{
+    constexpr size_t Zeros_Maximum = 768 * 1024;
+    if (Path_Extension_Copy(Input_Name).Case_Lower() != u"mxf")
+        return 0;
+    const auto* const End = Buffer_Data + std::min(Buffer_Length, Zeros_Maximum);
+    return static_cast<size_t>(std::find_if(Buffer_Data, End, [](uint8_t Byte) { return Byte; }) - Buffer_Data);
+}
+
+/// When nothing is left of the header metadata there is the essence.
+bool File_Mxf::Dv_Follows(size_t Zeros) const
+{
+    constexpr size_t Sector_Size = 512;
+    const std::span Rest(Buffer_Data + Zeros, Buffer_Length - Zeros);
+    return Zeros >= Sector_Size && File_DvDif::Blocks_Find(Rest) < Rest.size();
+}
+
 // ---- Elements
 
 /// Between two elements may stand what damage left of others.
@@ -139,7 +169,7 @@ void File_Mxf::Span_Header_Read()
 
     const size_t Left = Span_Left();
     const bool Is_Rest = Span_Is_Complete();
-    const size_t Needed = Is_Rest ? Header_Minimum : Header_Maximum + Key_Begin.size();
+    const size_t Needed = Is_Rest ? Header_Minimum : File_DvDif::Blocks_Find_Size + 1;
     if (Left < Needed && !Is_Rest)
     {
         Span_Wait_More();
@@ -159,10 +189,17 @@ void File_Mxf::Span_Header_Read()
     }
     if (Offset || !Header.Size)
     {
+        if (!Essence_Is_Endless && Headless_Begin(Bytes.substr(0, Header.Size ? Offset : Left), Header.Size || Is_Rest))
+            return;
         Span_Code_Set(Essence_Is_Endless ? Essence_Endless : Element_Other);
         Span_Length_Set(Header.Size || !Is_Rest ? Offset : Left);
         return;
     }
+    Element_Begin(Header);
+}
+
+void File_Mxf::Element_Begin(const Element_Header& Header)
+{
     Element = Header;
     Essence_Is_Endless = Element.Code == Element_Essence && Element.Value_Size == Unknown;
     Span_Offset = Element.Size;
@@ -172,11 +209,44 @@ void File_Mxf::Span_Header_Read()
     Span_Length_Set(Size > Unknown - Element.Size ? Unknown : Element.Size + Size);
 }
 
+/// DV whose header is lost, among bytes that no element begins in. It ends where they do. When that is farther than
+/// a frame is long it is a clip, whose first frame may have lost more than the header.
+bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
+{
+    const auto Rest = Bytes.substr(1); // something is left of the header
+    size_t Begin = 1 + File_DvDif::Blocks_Find({reinterpret_cast<const uint8_t*>(Rest.data()), Rest.size()});
+    if (Begin == Bytes.size())
+        return false;
+    constexpr size_t Lead_Maximum = 256 * 1024;
+    if (Begin > Lead_Maximum)
+    {
+        Span_Code_Set(Element_Other);
+        Span_Length_Set(Begin - Lead_Maximum);
+    }
+    else if (Is_Whole)
+        Element_Begin({Begin, Element_Essence, Bytes.size() - Begin, Dv_Number()});
+    else if (Bytes.size() - Begin <= Dv_Frame_Maximum)
+        Span_Wait_More();
+    else
+    {
+        // The zeros end anywhere within a block.
+        while (Begin > 2 * File_DvDif::Block_Size &&
+               Bytes.substr(Begin - 2 * File_DvDif::Block_Size, File_DvDif::Block_Size).find_first_not_of('\0') ==
+                   Bytes.npos)
+            Begin -= File_DvDif::Block_Size;
+        Element_Begin({Begin, Element_Essence, Unknown, Dv_Number()});
+    }
+    return true;
+}
+
 /// Damage must not make an element that takes the rest of the file with it.
 File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
 {
     const uint8_t* const Key = Buffer_Data + Buffer_Cursor + Offset;
     const size_t Left = Span_Left() - Offset;
+    constexpr uint8_t Categories = 4; ///< of keys (SMPTE ST 336)
+    if (!Key[4] || Key[4] > Categories)
+        return {};
     Element_Header Header = {Header_Minimum, 0, Key[Key_Size], Integer_BE<8>(Key + 8)};
     Header.Code = Element_Code_Of(static_cast<uint32_t>(Integer_BE<4>(Key + 4) >> 8), Header.Key_End);
     if (Header.Value_Size & 0x80)

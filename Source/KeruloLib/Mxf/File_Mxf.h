@@ -24,6 +24,8 @@ protected:
 private:
     bool Partition_Version_Check(size_t Begin) const;
     bool Sets_Follow(std::string_view Bytes) const;
+    size_t Zeros_Begin() const;
+    bool Dv_Follows(size_t Zeros) const;
     void Begin_Accept();
 
     /// The stream of a track. Its number is the end of the keys of its elements.
@@ -52,6 +54,8 @@ private:
     };
     Element_Header Header_At(size_t Offset) const;
     void Piece_Header_Read();
+    void Element_Begin(const Element_Header& Header);
+    bool Headless_Begin(std::string_view Bytes, bool Is_Whole);
     void Partition_Read();
     void Primer_Read();
 
@@ -60,6 +64,8 @@ private:
 
     // ---- Essence (File_Mxf_Essence.cpp)
 
+    static constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * 80;
+
     void Essence_Begin();
     void Essence_Feed();
     void Essence_Open(Essence& Track, uint32_t Number);
@@ -67,10 +73,12 @@ private:
     bool Essence_Is_Wanted(const Essence& Track) const;
     bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
     uint64_t Essence_Size_Usual(uint32_t Number) const;
+    uint32_t Dv_Number();
     bool Essence_End_Check();
 
     std::map<uint32_t, Essence> Essences;
     Essence* Essence_Current = nullptr;
+    uint32_t Number_Guessed = 0;     ///< of DV that came before anything told its number
     bool Essence_Is_Endless = false; ///< the current one lasts until the next element
     uint64_t Essence_Data_Begin = 0;
 

@@ -8,7 +8,6 @@
 namespace
 {
 constexpr size_t Essences_Maximum = 200;
-constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * File_DvDif::Block_Size;
 constexpr uint64_t Description_Maximum = 64 * 1024 * 1024; ///< read of a file that is only described
 
 /// What a stream is, by the item and element types of SMPTE ST 379 in its key.
@@ -21,6 +20,7 @@ struct Essence_Row
     std::u16string_view Format;
     std::u16string_view Parser; ///< none: the format says all there is
 };
+constexpr uint8_t Item_Dv = 0x18;
 constexpr Essence_Row Essence_Rows[] = {
     {0x05, 0x01, 0x01, Stream_Kind::Video, u"MPEG Video", u"Mpegv"},
     {0x06, 0x10, 0x10, Stream_Kind::Audio, u"PCM", u""},
@@ -32,7 +32,7 @@ constexpr Essence_Row Essence_Rows[] = {
     {0x16, 0x01, 0x04, Stream_Kind::Audio, u"PCM", u""},
     {0x16, 0x05, 0x05, Stream_Kind::Audio, u"MPEG Audio", u"Mpega"},
     {0x16, 0x0A, 0x0A, Stream_Kind::Audio, u"A-law", u""},
-    {0x18, 0x01, 0x02, Stream_Kind::Video, u"DV", u"DvDif"},
+    {Item_Dv, 0x01, 0x02, Stream_Kind::Video, u"DV", u"DvDif"},
 };
 constexpr uint8_t Element_Type_Clip = 2; ///< of DV
 }
@@ -40,6 +40,12 @@ constexpr uint8_t Element_Type_Clip = 2; ///< of DV
 void File_Mxf::Essence_Begin()
 {
     const auto Number = static_cast<uint32_t>(Element.Key_End);
+    if (Number != Number_Guessed && Number >> 24 == Item_Dv && !Essences.contains(Number))
+        if (auto Guessed = Essences.extract(std::exchange(Number_Guessed, 0)))
+        {
+            Guessed.key() = Number;
+            Essences.insert(std::move(Guessed));
+        }
     if (Essences.size() >= Essences_Maximum && !Essences.contains(Number))
     {
         Essence_Is_Endless = false;
@@ -125,9 +131,12 @@ bool File_Mxf::Essence_Is_Wanted(const Essence& Track) const
     return !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted();
 }
 
-/// A frame isn't longer than frames are.
+/// DV is made of whole sequences, and a frame isn't longer than frames are.
 bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
 {
+    constexpr uint64_t Sequence_Size = 150 * File_DvDif::Block_Size;
+    if (Number >> 24 == Item_Dv && Size != Unknown && Size % Sequence_Size)
+        return false;
     const auto Track = Essences.find(Number);
     return Track == Essences.end() || !Track->second.Is_Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
 }
@@ -137,6 +146,18 @@ uint64_t File_Mxf::Essence_Size_Usual(uint32_t Number) const
 {
     const auto Track = Essences.find(Number);
     return Track != Essences.end() && Track->second.Is_Dv && !Track->second.Is_Clip ? Track->second.Size : Unknown;
+}
+
+/// Of the track that is DV, for a frame that doesn't tell.
+uint32_t File_Mxf::Dv_Number()
+{
+    for (const auto& [Number, Track] : Essences)
+        if (Track.Is_Dv)
+            return Number;
+    for (const auto& [Uid, Set] : Sets)
+        if (Set.Track_Number >> 24 == Item_Dv)
+            return Set.Track_Number;
+    return Number_Guessed = 0x18010101;
 }
 
 /// A file that is only described is left when its streams are. The end of it may know more of them than its beginning.

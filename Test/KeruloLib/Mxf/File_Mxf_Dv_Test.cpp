@@ -88,13 +88,12 @@ TEST(File_Mxf_Dv, Cut_Short)
     }
 }
 
-/// One frame is gone with its header, or with a size that can't be; the others aren't.
+/// A frame that lost its header, or has a size that can't be, is found nevertheless.
 TEST(File_Mxf_Dv, Header_Damaged)
 {
-    auto Frames = Dv_Frames_Spoiled(Frames_Count);
+    const auto Frames = Dv_Frames_Spoiled(Frames_Count);
     const auto File = Mxf_File().Bytes(Frames);
     const size_t Header = File.find(Frames[5]) - 20;
-    Frames.erase(Frames.begin() + 5);
     const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
     for (const auto& Damage : {std::string(20, '\0'), "\x06\x0E\x2B\x34" + std::string(16, '\x7F')})
     {
@@ -105,6 +104,36 @@ TEST(File_Mxf_Dv, Header_Damaged)
     auto Damaged = File;
     Damaged[Header + 17] = '\x7F';
     EXPECT_EQ(Dv_Analysis<File_Mxf>(Damaged).Events, Raw.Events);
+}
+
+/// A sector of zeros, as rescued drives have them, costs what lies in it.
+TEST(File_Mxf_Dv, Sector_Lost)
+{
+    constexpr size_t Sector_Size = 512;
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, 4, [&](size_t, const Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    for (const auto How : Wrappings)
+    {
+        const auto File = Mxf_File{How, Frames.size()}.Bytes(Frames);
+        const size_t Second = File.find(Frames[1]) / Sector_Size * Sector_Size;
+        std::vector<size_t> Sectors = {Second - Sector_Size, Second, Second + Sector_Size};
+        for (size_t Sector = 0; Sector < 4096; Sector += Sector_Size)
+            Sectors.push_back(Sector);
+        for (const size_t Sector : Sectors)
+        {
+            auto Damaged = File;
+            Damaged.replace(Sector, Sector_Size, Sector_Size, '\0');
+            std::string Stream;
+            size_t Begin = 0;
+            for (const auto& Frame : Frames)
+            {
+                Begin = File.find(Frame, Begin);
+                Stream += Damaged.substr(Begin, Frame.size());
+            }
+            EXPECT_EQ(Dv_Analysis<File_Mxf>(Damaged).Events, Dv_Analysis<File_DvDif>(Stream).Events)
+                << "wrapping " << int(How) << ", sector at " << Sector;
+        }
+    }
 }
 
 /// Bytes that were lost within a frame cost none of those behind it.
