@@ -38,7 +38,7 @@ public:
     std::vector<Stts_Range> Samples_Empty; ///< which are never begun
 
     void Sample_Begin(uint64_t Number) override;
-    double Frame_Seconds() const override { return (Is_50() ? 0.04 : 1.001 / 30) / (Is_720() ? 2 : 1); }
+    double Frame_Seconds() const override { return (System->Is_50 ? 0.04 : 1.001 / 30) / System->Pictures; }
     bool Is_All_Wanted() const override { return !Is_Finished() && Settings && Settings->DvDif_Analysis_Read(); }
 
     /// Whether a block may stand at that place of a frame.
