@@ -53,7 +53,7 @@ bool File_Mpega::Stream_Header_Read()
 bool File_Mpega::Xing_Header_Read()
 {
     const size_t Side_Size = Header.Version == 3 ? (Header.Is_Mono() ? 17 : 32) : (Header.Is_Mono() ? 9 : 17);
-    if (Span_Left() <= Side_Size + 128)
+    if (Span_Left() < Side_Size + 8)
         return false;
     const uint8_t* const Block = Buffer_Data + Buffer_Cursor + Side_Size;
     const bool Is_Constant = !std::memcmp(Block, "Info", 4);

@@ -8,7 +8,9 @@ namespace
 // Headers of frames, Layer III at 44100 Hz, and the sizes of the frames.
 constexpr uint32_t Stereo_128 = 0xFFFB9000;
 constexpr uint32_t Stereo_32 = 0xFFFB1000;
+constexpr uint32_t Stereo_48 = 0xFFFB3000;
 constexpr size_t Size_128 = 417;
+constexpr size_t Size_48 = 156;
 constexpr size_t Size_32 = 104;
 
 std::string Frame(uint32_t Header = Stereo_32, size_t Size = Size_32, const std::string& Body = "")
@@ -77,6 +79,10 @@ TEST(File_Mpega, Files)
              std::string(32, '\0') + "VBRI\0\1"s + std::string(4, '\0') + Bytes_BE(200 * Size_32, 4) +
                  Bytes_BE(200, 4) + std::string(8, '\0')) +
                 Stream,
+            {"Audio 0 BitRate_Mode=VBR", "General 0 Duration=5224"}},
+        // It may fill its frame to the last byte.
+        {Frame(Stereo_48, Size_48, Xing("Xing", 200, 100 * Size_32 + 100 * Size_128 + Size_48)) +
+                Frames(100, Frame() + Frame(Stereo_128, Size_128)),
             {"Audio 0 BitRate_Mode=VBR", "General 0 Duration=5224"}},
         // The name of the encoder fills up a frame, and runs on into sound.
         {Frame(Stereo_32, Size_32, "\1\2LAMEUUU\xD9") + Frames(20, Frame(Stereo_32, Size_32, "\1\2LAME3.100\xD9\3")) +
