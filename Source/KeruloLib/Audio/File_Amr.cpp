@@ -6,11 +6,11 @@ namespace
 {
 constexpr auto Magic = "#!AMR"sv;
 constexpr size_t Magic_Longest = 15;
-constexpr uint32_t Frames_Per_Second = 50;
+constexpr double Frame_Seconds = 0.02;
 
-/// Bits per second by the frame type, with the header of each frame (3GPP TS 26.101). Those from 8 on are silence.
-constexpr uint16_t Frame_Rates[16] = {
-    5200, 5600, 6400, 7200, 8000, 8400, 10800, 12800, 2400, 2800, 2400, 2400, 0, 0, 0, 400};
+/// Bytes of a frame by its type, with its header; 0 for those that aren't used. The last ones are silence.
+constexpr uint8_t Frame_Sizes_Narrow[16] = {13, 14, 16, 18, 20, 21, 27, 32, 6, 7, 6, 6, 0, 0, 0, 1}; // 3GPP TS 26.101
+constexpr uint8_t Frame_Sizes_Wide[16] = {18, 24, 33, 37, 41, 47, 51, 59, 61, 6, 0, 0, 0, 0, 1, 1};  // 3GPP TS 26.201
 }
 
 void File_Amr::Stream_Describe(File__Analyze& Container, const Text_String& Codec, size_t Pos)
@@ -50,7 +50,7 @@ void File_Amr::File_Header_Read()
         Channels = 2;
     Header_Size = Span_Offset;
     Parse_Accept();
-    if (Channels != 1 || Is_Wideband)
+    if (Channels != 1)
         Parse_Finish();
 }
 
@@ -66,11 +66,11 @@ bool File_Amr::Text_Skip(std::string_view Text)
 void File_Amr::Span_Header_Read()
 {
     Frame_Type = Buffer_Peek_Int8() >> 3 & 15;
-    const auto Rate = Frame_Rates[Frame_Type];
+    const auto Size = (Is_Wideband ? Frame_Sizes_Wide : Frame_Sizes_Narrow)[Frame_Type];
     if (!Span_Is_Healthy())
         return;
-    if (Rate)
-        Span_Length_Set(Rate / (8 * Frames_Per_Second));
+    if (Size)
+        Span_Length_Set(Size);
     else
         Parse_Finish();
 }
@@ -78,7 +78,7 @@ void File_Amr::Span_Header_Read()
 void File_Amr::Span_Data_Read()
 {
     Frame_Types.insert(Frame_Type);
-    Frame_Count++;
+    Sound.Frame_Add(Span_Header_Size + Span_Left(), Frame_Seconds);
 }
 
 void File_Amr::Streams_Populate()
@@ -106,18 +106,11 @@ void File_Amr::Streams_Populate()
     if (Codec_Hint.empty())
         Stream_Field_Set(Audio_SamplingRate, Is_Wideband ? 16000 : 8000);
     Stream_Field_Set(Audio_Resolution, Is_Wideband ? 14 : 13);
-    if (Frame_Types.size() == 1)
-        Bit_Rate_Describe();
-    else if (Frame_Count) // silence takes less room
-        Stream_Field_Set(Audio_Duration, Frame_Count * 1000 / Frames_Per_Second);
-}
-
-void File_Amr::Bit_Rate_Describe()
-{
-    const auto Rate = Frame_Rates[*Frame_Types.begin()];
-    Stream_Field_Set(Audio_BitRate_Mode, u"CBR");
-    Stream_Field_Set(Audio_BitRate, Rate);
-    Stream_Field_Set(General_OverallBitRate, Rate);
-    if (Input_Size != Unknown)
-        Stream_Field_Set(Audio_Duration, static_cast<float>(Input_Size - Header_Size) * 8 * 1000 / Rate);
+    if (Frame_Types.size() == 1) // silence takes less room
+        Stream_Field_Set(Audio_BitRate_Mode, u"CBR");
+    if (Sound.Bytes())
+    {
+        Stream_Field_Set(Audio_BitRate, Sound.Bit_Rate());
+        Stream_Field_Set(Audio_Duration, Sound.Duration_Of(Sound.Bytes()));
+    }
 }

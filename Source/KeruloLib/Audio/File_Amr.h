@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Audio/Sound_Measure.h"
 #include "KeruloLib/Framework/File__Analyze.h"
 
 /// AMR speech, in the storage format of RFC 4867. A container that knows the band from its codec identifier says that
@@ -7,6 +8,8 @@
 class File_Amr : public File__Analyze
 {
 public:
+    File_Amr() { Element_Size_Usual = 6; } // silence
+
     Text_String Codec_Hint; ///< "samr", "sawb"
 
     /// Adds to a container's Audio stream what the codec identifier of its AMR track tells.
@@ -21,12 +24,11 @@ protected:
 
 private:
     bool Text_Skip(std::string_view Text);
-    void Bit_Rate_Describe();
 
     uint8_t Channels = 0;
     bool Is_Wideband = false;
     size_t Header_Size = 0;
     uint8_t Frame_Type = 0;
-    uint64_t Frame_Count = 0;
+    Sound_Measure Sound;
     std::set<uint8_t> Frame_Types; ///< that were met
 };

@@ -74,8 +74,13 @@ size_t File_Mpega::Frame_Header::Length() const
 {
     if (!Sampling_Rate() || !Bit_Rate())
         return 0;
-    const uint32_t Coefficient = Layer == Layer_1 ? 12 : Layer == Layer_3 && Version != Version_1 ? 72 : 144;
-    return (Bit_Rate() * Coefficient * 1000 / Sampling_Rate() + Is_Padded) * (Layer == Layer_1 ? 4 : 1);
+    const uint32_t Slot = Layer == Layer_1 ? 4 : 1;
+    return (Bit_Rate() * (Samples() / 8 / Slot) * 1000 / Sampling_Rate() + Is_Padded) * Slot;
+}
+
+uint32_t File_Mpega::Frame_Header::Samples() const
+{
+    return Layer == Layer_1 ? 384 : Layer == Layer_3 && Version != Version_1 ? 576 : 1152;
 }
 
 bool File_Mpega::File_Header_Probe()
@@ -132,20 +137,17 @@ void File_Mpega::Span_Data_Read()
     if (!Is_Filled() || Is_Last)
         Encoder_Search();
 
-    const auto End = Frame_End();
-    Last_Frame_End = std::min(End, Audio_Data_End());
-    if (Frame_Count(Frame_Count_Limit / 4))
+    Last_Frame_End = std::min(Frame_End(), Audio_Data_End());
+    const double Seconds = static_cast<double>(Header.Samples()) / Header.Sampling_Rate();
+    if (!Frame_Count(Frame_Count_Limit / 4, Is_Stream_Header ? 0 : Seconds))
+        return;
+    if (Is_Subparser)
+        Parse_Finish();
+    else
     {
-        if (Is_Subparser)
-            Parse_Finish();
-        else
-        {
-            Last_Frame_End = Unknown;
-            Tag_Aware_Jump_From_End(Tail_Size);
-        }
+        Last_Frame_End = Unknown;
+        Tag_Aware_Jump_From_End(Tail_Size);
     }
-    else if (!Is_Subparser && Is_Accepted() && End > Audio_Data_End())
-        Parse_Jump(Audio_Data_End());
 }
 
 // ---- Streams
@@ -197,24 +199,34 @@ void File_Mpega::Bit_Rate_Describe()
         Stream_Field_Set(0, Audio_Delay, (Before - Tag_Bytes_Start) * 8000 / Bit_Rate, Replace);
 }
 
+/// Up to the end of the last frame.
+uint64_t File_Mpega::Bytes_There() const
+{
+    const auto End = Last_Frame_End != Unknown ? Last_Frame_End : Audio_Data_End();
+    return End != Unknown && End > Tag_Bytes_Start ? End - Tag_Bytes_Start : 0;
+}
+
 void File_Mpega::Streams_Conclude()
 {
     if (!Is_Subparser && !Stream_Bytes)
+        Stream_Bytes = Bytes_There();
+    if (!Is_Subparser && (Vbr_Frames ? !Sound_Length_Told && !Frames_Skipped : Bit_Rates_Differ))
     {
-        const auto End = Last_Frame_End != Unknown ? Last_Frame_End : Audio_Data_End();
-        if (End != Unknown && End > Tag_Bytes_Start)
-            Stream_Bytes = End - Tag_Bytes_Start;
+        Bit_Rate = static_cast<uint32_t>(Sound.Bit_Rate());
+        Bit_Rate_Mode = u"VBR";
     }
-    if (Vbr_Frames && Stream_Bytes)
+    else if (Vbr_Frames && Stream_Bytes)
     {
         const float Frame_Size = static_cast<float>(Stream_Bytes) / static_cast<float>(Vbr_Frames);
-        const float Divisor = Header.Layer == Layer_1                                  ? 48
-                              : Header.Layer == Layer_3 && Header.Version != Version_1 ? 72
-                                                                                       : 144;
-        const float Average = static_cast<float>(Header.Sampling_Rate()) * Frame_Size / Divisor;
+        const float Average =
+            static_cast<float>(Header.Sampling_Rate()) * Frame_Size / static_cast<float>(Header.Samples() / 8);
         Bit_Rate = Average < 4e9f ? static_cast<uint32_t>(Average) : 0;
         Bit_Rate_Mode = u"VBR";
     }
+    if (!Is_Subparser && !Sound_Length_Told)
+        Stream_Bytes = Bytes_There();
+
+    Stream_Field_Set(0, Audio_BitRate_Mode, Bit_Rate_Mode, Replace);
     if (Stream_Bytes)
     {
         if (Bit_Rate)
@@ -222,9 +234,8 @@ void File_Mpega::Streams_Conclude()
             Stream_Field_Set(0, General_Duration, Stream_Bytes * 8000 / Bit_Rate, Replace);
             Bit_Rate_Describe();
         }
-        Stream_Field_Set(0, Audio_StreamSize, Stream_Bytes);
+        Stream_Field_Set(0, Audio_StreamSize, Is_Subparser ? Stream_Bytes : std::min(Stream_Bytes, Bytes_There()));
     }
-    Stream_Field_Set(0, Audio_BitRate_Mode, Bit_Rate_Mode, Replace);
     if (!Encoder.empty())
     {
         Stream_Field_Set(0, General_Encoded_Library, Encoder);

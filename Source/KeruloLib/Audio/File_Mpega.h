@@ -35,18 +35,21 @@ private:
         static Frame_Header Read(const uint8_t* Bytes);
         uint32_t Bit_Rate() const; ///< in kbit/s
         uint32_t Sampling_Rate() const;
+        uint32_t Samples() const;
         size_t Length() const; ///< 0 when no frame has such a header
         bool Is_Mono() const { return Mode == 3; }
     };
 
     // What encoders hide in the frames (File_Mpega_Encoder.cpp).
     bool Stream_Header_Read();
+    bool Is_Whole_Stream() const;
     bool Xing_Header_Read();
     bool Vbri_Header_Read();
     void Lame_Tag_Read();
     void Encoder_Search();
 
     void Bit_Rate_Describe();
+    uint64_t Bytes_There() const;
 
     Frame_Header Header; ///< of the last frame
     uint64_t Frames_Total = 0;

@@ -50,6 +50,13 @@ bool File_Mpega::Stream_Header_Read()
     return Xing_Header_Read() || Vbri_Header_Read();
 }
 
+/// Whether the header counts all of the sound. It doesn't in a file that was joined from several.
+bool File_Mpega::Is_Whole_Stream() const
+{
+    constexpr uint64_t Others_Maximum = 4096; // the header's own frame, padding and small tags
+    return Stream_Bytes + Others_Maximum >= Bytes_There();
+}
+
 bool File_Mpega::Xing_Header_Read()
 {
     const size_t Side_Size = Header.Version == 3 ? (Header.Is_Mono() ? 17 : 32) : (Header.Is_Mono() ? 9 : 17);
@@ -85,6 +92,7 @@ bool File_Mpega::Xing_Header_Read()
     const auto Encoder_Id = Buffer_Peek_Text_Local(4);
     if (Has_Lame || Encoder_Id == u"LAME" || Encoder_Id == u"GOGO")
         Lame_Tag_Read();
+    Sound_Length_Told = (Vbr_Frames || Is_Constant) && Is_Whole_Stream();
     if (Is_Constant)
         Vbr_Frames = 0;
     return true;
@@ -147,6 +155,7 @@ bool File_Mpega::Vbri_Header_Read()
         return false;
     Stream_Bytes = Integer_BE<4>(Block + 10);
     Vbr_Frames = static_cast<uint32_t>(Integer_BE<4>(Block + 14));
+    Sound_Length_Told = Vbr_Frames && Is_Whole_Stream();
     return true;
 }
 

@@ -107,18 +107,28 @@ void File__Audio_Frames::Audio_End_Reached()
     Streams_Fill();
 }
 
-bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept)
+bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept, double Frame_Seconds)
 {
+    const bool Is_Cut = !Is_Subparser && Frame_End() > Audio_Data_End();
+    if (Frame_Seconds > 0 && !Is_Cut)
+        Sound.Frame_Add(Span_Header_Size + Span_Size, Frame_Seconds);
     // The last one may be cut, or have no more than the header of another behind it.
     if (Frame_End() + Frame_Header_Size >= Audio_Data_End())
         Frame_Count_Limit = Frames_In_Sync;
     Frames_In_Sync++;
     if (Is_Subparser || Frames_In_Sync >= std::min(Frames_To_Accept, Frame_Count_Limit))
         Parse_Accept();
-    if (Is_Filled() || Frames_In_Sync < Frame_Count_Limit)
-        return false;
-    Streams_Fill();
-    return true;
+    if (!Is_Filled() && Frames_In_Sync >= Frame_Count_Limit)
+    {
+        Streams_Fill();
+        const bool All_Wanted = Sound.Bytes() && !Sound_Length_Told && Library_Settings::Get().ParseSpeed_Read() >= 1;
+        Frames_Skipped = !All_Wanted && Frame_End() < Audio_Data_End();
+        if (Is_Subparser || !All_Wanted)
+            return true;
+    }
+    if (Is_Cut && Is_Accepted())
+        Parse_Jump(Audio_Data_End()); // to the tags that it runs into
+    return false;
 }
 
 void File__Audio_Frames::Frame_Refuse()

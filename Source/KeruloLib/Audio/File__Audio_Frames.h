@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Audio/Sound_Measure.h"
 #include "KeruloLib/Tag/File__Tags_Helper.h"
 
 /// The base of the parsers of audio streams that are frames and nothing else. Each frame begins with a small header
@@ -20,16 +21,23 @@ protected:
     bool Sync_Verify() override;
     void Audio_End_Reached() override;
 
-    /// Counts the frame that was read. It accepts after so many frames, in a container at once, and fills after
-    /// Frame_Count_Limit or with the last frame. True when it filled now: the rest tells no more.
-    bool Frame_Count(uint64_t Frames_To_Accept);
+    /// Counts the frame that was read, and measures it when its duration is given. It accepts after so many frames, in
+    /// a container at once, and fills after Frame_Count_Limit or with the last frame. True when it filled now and the
+    /// rest isn't wanted: that is read only for a sound that is measured, when no speed was asked for.
+    bool Frame_Count(uint64_t Frames_To_Accept, double Frame_Seconds = 0);
     uint64_t Frame_End() const { return Buffer_Origin + Buffer_Cursor + Span_Size; }
+
+    /// Of the whole stream, in milliseconds.
+    uint64_t Sound_Duration() const { return Sound.Duration_Of(Frames_Skipped ? Audio_Size() : Sound.Bytes()); }
 
     /// Moves past a byte that looked like a header.
     void Frame_Refuse();
 
     const size_t Frame_Header_Size;
     uint64_t Frames_In_Sync = 0; ///< since synchronisation was found the last time
+    Sound_Measure Sound;
+    bool Sound_Length_Told = false; ///< by a header of the stream
+    bool Frames_Skipped = false;    ///< those behind the ones that described the stream
 
 private:
     enum class Check : uint8_t

@@ -235,10 +235,7 @@ void File__Tags_Helper::Tag_Sizes_Adjust()
     Stream_Field_Set(0, General_StreamSize, Other + Tag_Bytes_Fed, Field_Write::Replace);
     if (Stream_Count_Query(Stream_Kind::Audio) && Stream_Field_Get(0, Audio_StreamSize).empty() &&
         Input_Size != Unknown)
-    {
-        const auto Others = Tag_Bytes_Fed + Header_Bytes;
-        Stream_Field_Set(0, Audio_StreamSize, Input_Size - std::min(Others, Input_Size));
-    }
+        Stream_Field_Set(0, Audio_StreamSize, Audio_Size());
 }
 
 bool File__Tags_Helper::Audio_Stream_Ensure()

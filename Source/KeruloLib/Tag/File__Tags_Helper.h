@@ -47,6 +47,12 @@ protected:
     void Tag_Parser_Merge();
     /// Counts the tags into the size of the General stream, and out of that of the Audio stream.
     void Tag_Sizes_Adjust();
+    /// Bytes of the input that are sound; 0 when its size isn't known. Ask when all tags were read.
+    uint64_t Audio_Size() const
+    {
+        const uint64_t Others = Tag_Bytes_Fed + Header_Bytes;
+        return Input_Size != Unknown && Input_Size > Others ? Input_Size - Others : 0;
+    }
     /// Creates the Audio stream; true when one was there.
     bool Audio_Stream_Ensure();
 

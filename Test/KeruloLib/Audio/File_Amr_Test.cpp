@@ -15,13 +15,14 @@ TEST(File_Amr, Files)
     const auto Constant = Feed_Every_Way<File_Amr>("#!AMR\n" + Frames(100, '\x3C', 32));
     Lines_Expect(Constant, {"General 0 StreamSize=6", "Audio 0 Format=AMR", "Audio 0 Format_Profile=Narrow band",
                                "Audio 0 Codec=samr", "Audio 0 BitRate_Mode=CBR", "Audio 0 BitRate=12800",
-                               "Audio 0 SamplingRate=8000", "Audio 0 Resolution=13", "Audio 0 Duration=2000.000"});
+                               "Audio 0 SamplingRate=8000", "Audio 0 Resolution=13", "Audio 0 Duration=2000"});
     // Silence takes less room, and may come late.
     const auto Mixed = Feed_Every_Way<File_Amr>("#!AMR\n" + Frames(40, '\x3C', 32) + Frames(60, '\x44', 6));
     EXPECT_EQ(Mixed.find("BitRate_Mode"), std::string::npos) << Mixed;
-    Lines_Expect(Mixed, {"Audio 0 Duration=2000"});
-    Lines_Expect(Feed_Every_Way<File_Amr>("#!AMR-WB\n" + Frames(9, '\x04', 18)),
-        {"General 0 StreamSize=9", "Audio 0 Format_Profile=Wide band", "Audio 0 SamplingRate=16000"});
+    Lines_Expect(Mixed, {"Audio 0 BitRate=6560", "Audio 0 Duration=2000"});
+    Lines_Expect(Feed_Every_Way<File_Amr>("#!AMR-WB\n" + Frames(50, '\x04', 18) + Frames(50, '\x44', 61)),
+        {"General 0 StreamSize=9", "Audio 0 Format_Profile=Wide band", "Audio 0 SamplingRate=16000",
+            "Audio 0 BitRate=15800", "Audio 0 Duration=2000"});
     Lines_Expect(Feed_Every_Way<File_Amr>("#!AMR_MC1.0\n" + Bytes_BE(2, 4)), {"Audio 0 Channel(s)=2"});
     EXPECT_EQ(Feed_Every_Way<File_Amr>("#!/bin/sh\nexit 0\n"), "");
 

@@ -84,6 +84,9 @@ TEST(File_Mpega, Files)
         {Frame(Stereo_48, Size_48, Xing("Xing", 200, 100 * Size_32 + 100 * Size_128 + Size_48)) +
                 Frames(100, Frame() + Frame(Stereo_128, Size_128)),
             {"Audio 0 BitRate_Mode=VBR", "General 0 Duration=5224"}},
+        // Without such a header the frames tell the mean.
+        {Frames(100, Frame() + Frame(Stereo_128, Size_128)),
+            {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=79778", "General 0 Duration=5224"}},
         // The name of the encoder fills up a frame, and runs on into sound.
         {Frame(Stereo_32, Size_32, "\1\2LAMEUUU\xD9") + Frames(20, Frame(Stereo_32, Size_32, "\1\2LAME3.100\xD9\3")) +
                 Frame(Stereo_32, Size_32, "LAME3.1\xD9"),
@@ -104,12 +107,19 @@ TEST(File_Mpega, Short_Files_With_A_Cut_Frame)
         }
 }
 
-TEST(File_Mpega, Two_Bit_Rates_Without_Header_Tell_No_Duration)
+/// What the first frames are like doesn't hold for the others, nor what a header says for a song joined to its own.
+TEST(File_Mpega, Reads_All_Frames_That_No_Header_Counts)
 {
-    const auto Found = Feed_Every_Way<File_Mpega>(Frames(100, Frame() + Frame(Stereo_128, Size_128)));
-    Lines_Expect(Found, {"Audio 0 BitRate_Mode=VBR"});
-    EXPECT_EQ(Found.find(" BitRate="), std::string::npos);
-    EXPECT_EQ(Found.find("Duration="), std::string::npos);
+    const auto Loud = Frames(1000, Frame(Stereo_128, Size_128));
+    const auto Header = Frame(Stereo_128, Size_128, Xing("Xing", 1000, 1000 * Size_32 + Size_128));
+    for (const auto& Begin : {""s, Header})
+        for (const auto& End : {""s, Id3v1("Song")})
+        {
+            File_Mpega Parser;
+            Lines_Expect(Feed(Parser, Begin + Frames(1000) + Loud + End, {.Piece = 65536, .Reads_All = true}),
+                {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=79778"});
+            EXPECT_NEAR(Parser.Stream_Field_Get(0, General_Duration).Float64_Parse(), 2000 * 1152 / 44.1, 50);
+        }
 }
 
 TEST(File_Mpega, Other_Files)
@@ -124,6 +134,7 @@ TEST(File_Mpega, Other_Files)
 TEST(File_Mpega, Long_Files_Are_Not_Read_Through)
 {
     const auto Bytes = Frames(20000);
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
     File_Mpega Parser;
     Analysis_Settings Settings;
     Parser.Stream_Tables_Attach(&Settings);

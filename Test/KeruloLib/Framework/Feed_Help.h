@@ -88,6 +88,7 @@ struct Feed_Way
     size_t Piece = static_cast<size_t>(-1);
     uint64_t Read_Through = 0x20000; ///< a jump ahead that is shorter is read through, others seek
     bool Size_Known = true;
+    bool Reads_All = false; ///< no speed is asked for
 };
 
 /// Feeds a parser the bytes in pieces, follows its jumps as the driver of files does, closes it, and gives back what
@@ -97,6 +98,8 @@ inline std::string Feed(File__Analyze& Parser, std::string_view Input, Feed_Way 
     Seed_Keep(Input);
     static Analysis_Settings Default_Settings;
     Library_Settings::Get().Defaults_Set();
+    if (Way.Reads_All)
+        Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
     Parser.Stream_Tables_Attach(&Default_Settings);
     Parser.Input_Open(Way.Size_Known ? Input.size() : File__Base::Unknown);
 
@@ -131,6 +134,8 @@ inline std::string Feed(File__Analyze& Parser, std::string_view Input, Feed_Way 
             break;
     }
     Parser.Input_Close();
+    if (Way.Reads_All)
+        Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
     return Streams_Text(Parser);
 }
 

@@ -38,6 +38,7 @@ void File_Adts::Span_Header_Read()
     Header.Sampling_Index = Bytes[2] >> 2 & 15;
     Header.Channel_Configuration = static_cast<uint8_t>((Bytes[2] & 1) << 2 | Bytes[3] >> 6);
     Header.Buffer_Fullness = static_cast<uint16_t>((Bytes[5] & 31) << 6 | Bytes[6] >> 2);
+    Header.Blocks = static_cast<uint8_t>((Bytes[6] & 3) + 1);
     Span_Length_Set(Length);
 }
 
@@ -45,9 +46,8 @@ void File_Adts::Span_Data_Read()
 {
     if (!Span_Left())
         return;
-    Frames_Total++;
-    Frames_Size += Span_Header_Size + Span_Left();
-    if (Frame_Count(Frame_Count_Limit))
+    const auto Rate = Aac_Sampling_Rates[Header.Sampling_Index];
+    if (Frame_Count(Frame_Count_Limit, Rate ? Header.Blocks * 1024.0 / Rate : 0))
         Tag_Aware_Finish();
 }
 
@@ -60,7 +60,6 @@ void File_Adts::Streams_Populate()
     Stream.Channel_Configuration = Header.Channel_Configuration;
     Stream.Sbr = Stream.Sampling_Rate <= Aac_Sbr_Rate_Maximum;
     Stream.Ps = Stream.Channel_Configuration <= 1;
-    const auto Bit_Rate = Frames_Total ? Frames_Size * (Stream.Sampling_Rate / 1024) * 8 / Frames_Total : 0;
     if (Stream.Sbr)
         Stream.Sampling_Rate *= 2;
 
@@ -71,7 +70,18 @@ void File_Adts::Streams_Populate()
     Stream_Field_Set(Audio_MuxingMode, u"ADTS");
     const bool Is_Variable = Header.Buffer_Fullness == Fullness_Variable;
     Stream_Field_Set(Audio_BitRate_Mode, Is_Variable ? u"VBR" : u"CBR");
-    if (!Is_Variable && Bit_Rate)
-        Stream_Field_Set(Audio_BitRate, Bit_Rate);
+    // A container knows the mean of a variable rate better.
+    if (!Is_Variable && Is_Subparser && Sound.Bytes())
+        Stream_Field_Set(Audio_BitRate, Sound.Bit_Rate());
     Tag_Parser_Merge();
+}
+
+void File_Adts::Streams_Conclude()
+{
+    if (!Is_Subparser && Sound.Bytes())
+    {
+        Stream_Field_Set(0, Audio_BitRate, Sound.Bit_Rate());
+        Stream_Field_Set(0, Audio_Duration, Sound_Duration());
+    }
+    Tag_Sizes_Adjust();
 }

@@ -14,6 +14,7 @@ protected:
     void Span_Header_Read() override;
     void Span_Data_Read() override;
     void Streams_Populate() override;
+    void Streams_Conclude() override;
 
 private:
     /// Of the last frame.
@@ -24,7 +25,6 @@ private:
         uint8_t Sampling_Index = 0;
         uint8_t Channel_Configuration = 0;
         uint16_t Buffer_Fullness = 0;
+        uint8_t Blocks = 1; ///< of 1024 samples
     } Header;
-    uint64_t Frames_Total = 0;
-    uint64_t Frames_Size = 0;
 };

@@ -364,9 +364,8 @@ void File_Wvpk::Streams_Conclude()
     {
         const auto Duration = Duration_Ms();
         Stream_Field_Set(Audio_Duration, Duration, Field_Write::Replace);
-        if (Input_Size != Unknown && Input_Size > Tag_Bytes_Fed)
+        if (const auto Size = Audio_Size())
         {
-            const auto Size = Input_Size - Tag_Bytes_Fed;
             const auto Decoded = uint64_t{Resolution()} * Channels() * Rate * Duration / 8 / 1000;
             Stream_Field_Set(Audio_StreamSize, Size, Field_Write::Replace);
             Stream_Field_Set(

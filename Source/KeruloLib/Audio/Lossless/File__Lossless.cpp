@@ -24,11 +24,6 @@ void File__Lossless::Header_Accept(const Header& Audio)
     Tag_Aware_Finish();
 }
 
-uint64_t File__Lossless::Audio_Size() const
-{
-    return Input_Size != Unknown && Input_Size > Tag_Bytes_Fed ? Input_Size - Tag_Bytes_Fed : 0;
-}
-
 void File__Lossless::Streams_Conclude()
 {
     if (const auto Size = Audio_Size())

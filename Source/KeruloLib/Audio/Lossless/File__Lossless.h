@@ -22,9 +22,6 @@ protected:
     void Header_Accept(const Header& Audio);
     void Streams_Conclude() override;
 
-    /// The input without the tags; 0 when its size isn't known.
-    uint64_t Audio_Size() const;
-
     uint64_t Duration_Ms = 0;
 
 private:

@@ -107,18 +107,32 @@ TEST(File_Adts, Files)
         std::string Bytes;
         std::initializer_list<const char*> Lines;
     } Cases[] = {
-        {Repeat(500, Stereo),
-            {"General 0 Format=ADTS", "Audio 0 Format=AAC", "Audio 0 Format_Version=Version 4",
-                "Audio 0 Format_Profile=LC", "Audio 0 Codec=A_AAC/MPEG4/LC", "Audio 0 SamplingRate=44100",
-                "Audio 0 MuxingMode=ADTS", "Audio 0 BitRate_Mode=CBR", "Audio 0 BitRate=34400"}},
+        {Repeat(500, Stereo), {"General 0 Format=ADTS", "Audio 0 Format=AAC", "Audio 0 Format_Version=Version 4",
+                                  "Audio 0 Format_Profile=LC", "Audio 0 Codec=A_AAC/MPEG4/LC",
+                                  "Audio 0 SamplingRate=44100", "Audio 0 MuxingMode=ADTS", "Audio 0 BitRate_Mode=CBR",
+                                  "Audio 0 BitRate=34453", "Audio 0 Duration=11610"}},
         {Repeat(10, Adts_Frame(8, 1, 0x7FF)),
             {"Audio 0 SamplingRate=32000", "Audio 0 Channel(s)=2", "Audio 0 Format_Settings=SBR / PS",
                 "Audio 0 Codec=A_AAC/MPEG4/LC/SBR/PS", "Audio 0 BitRate_Mode=VBR"}},
+        // Not a whole number of frames in a second, and not the same size.
+        {Repeat(250, Adts_Frame(11, 2, 0x7FF, 80) + Adts_Frame(11, 2, 0x7FF, 120)),
+            {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=6250", "Audio 0 Duration=64000"}},
         {Repeat(10, Stereo) + "TAGSong" + std::string(121, '\0'), {"General 0 Title=Song", "Audio 0 Format=AAC"}},
     };
     for (const auto& [Bytes, Lines] : Cases)
         Lines_Expect(Feed_Every_Way<File_Adts>(Bytes), Lines);
     EXPECT_EQ(Feed_Every_Way<File_Adts>("TZif" + std::string(300, '\0') + Stereo), "");
+}
+
+TEST(File_Adts, Reads_All_Frames)
+{
+    const auto File = Repeat(500, Adts_Frame(11, 2, 0x7FF, 20)) + Repeat(500, Adts_Frame(11, 2, 0x7FF, 180));
+    for (const auto& End : {""s, Adts_Frame(11, 2, 0x7FF).substr(0, 50) + "TAGSong" + std::string(121, '\0')})
+    {
+        File_Adts Parser;
+        Lines_Expect(Feed(Parser, File + End, {.Piece = 4096, .Reads_All = true}),
+            {"Audio 0 BitRate=6250", "Audio 0 Duration=128000"});
+    }
 }
 
 TEST(File_Adif, Described_By_Its_Header)
