@@ -6,7 +6,7 @@ namespace
 {
 constexpr auto Magic = "#!AMR"sv;
 constexpr size_t Magic_Longest = 15;
-constexpr double Frame_Seconds = 0.02;
+constexpr double Frame_Duration = 0.02; ///< in seconds
 
 /// Bytes of a frame by its type, with its header; 0 for those that aren't used. The last ones are silence.
 constexpr uint8_t Frame_Sizes_Narrow[16] = {13, 14, 16, 18, 20, 21, 27, 32, 6, 7, 6, 6, 0, 0, 0, 1}; // 3GPP TS 26.101
@@ -78,7 +78,7 @@ void File_Amr::Span_Header_Read()
 void File_Amr::Span_Data_Read()
 {
     Frame_Types.insert(Frame_Type);
-    Sound.Frame_Add(Span_Header_Size + Span_Left(), Frame_Seconds);
+    Sound.Frame_Add(Span_Header_Size + Span_Left(), Frame_Duration);
 }
 
 void File_Amr::Streams_Populate()
