@@ -6,8 +6,6 @@
 
 namespace
 {
-constexpr uint64_t Filler = 0xFFFFFFFF; ///< code of a zero byte between elements
-constexpr uint64_t Buffered_Limit = 8 * 1024 * 1024;
 constexpr size_t Chapters_Limit = 10000;
 constexpr size_t Editions_Limit = 100;
 constexpr size_t Attachments_Limit = 1000;
@@ -19,26 +17,11 @@ constexpr uint64_t Id(uint64_t Written)
 }
 constexpr uint64_t Ebml = Id(0x1A45DFA3);
 constexpr uint64_t Segment = Id(0x18538067);
-constexpr uint64_t Cluster = Id(0x1F43B675);
-
-constexpr std::string_view Cluster_Id = "\x1F\x43\xB6\x75";
-constexpr size_t Id_Size = 4; ///< at most
-
-/// Whether bytes may begin an element that stands in a cluster or behind it, as far as they are there.
-bool Element_May_Begin(std::string_view Bytes)
-{
-    using namespace std::string_view_literals;
-    constexpr std::string_view Ids[] = {Cluster_Id, "\x1C\x53\xBB\x6B", "\x12\x54\xC3\x67", "\x11\x4D\x9B\x74",
-        "\x15\x49\xA9\x66", "\x16\x54\xAE\x6B", "\x10\x43\xA7\x70", "\x19\x41\xA4\x69", "\x18\x53\x80\x67",
-        "\x1A\x45\xDF\xA3", "\x58\x54", "\xE7", "\xA3", "\xA0", "\xA7", "\xAB", "\xAF", "\xBF", "\xEC", "\0"sv};
-    return std::ranges::any_of(Ids,
-        [Bytes](std::string_view Known) { return Known.substr(0, Bytes.size()) == Bytes.substr(0, Known.size()); });
-}
 }
 
 const Element_Table<File_Mk> File_Mk::Elements = {
     {Ebml, nullptr, {{Id(0x4282), &File_Mk::Doc_Type_Read}}},
-    {Segment, nullptr,
+    {Segment, &File_Mk::Segment_Begin,
         {
             {Id(0x1549A966), nullptr, // Info
                 {
@@ -116,54 +99,36 @@ File_Mk::File_Mk()
 
 void File_Mk::Span_Header_Read()
 {
+    const bool Is_In_Segment = Span_Level == 3; // beside the elements of a cluster, or one of them
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
-    const bool Is_Checked = Is_Tape && Span_Level == 3; // an element beside those of a cluster, or one of them
-    if (Is_Checked && Bytes.size() < Id_Size && !Span_Is_Complete())
+    if (Is_Headless && Span_Level == 2)
     {
-        Span_Wait_More();
+        Span_Code_Set(Segment);
+        Span_Length_Set(Unknown);
         return;
     }
-    if (Is_Checked && !Element_May_Begin(Bytes))
+    if (Is_In_Segment && Is_Tape_Possible)
     {
-        const size_t End = Bytes.size() < Id_Size ? Bytes.size() : Bytes.size() - Id_Size + 1;
-        Span_Code_Set(Filler);
-        Span_Length_Set(std::min(Bytes.find(Cluster_Id), End));
+        Tape_Header_Read(Bytes);
         return;
     }
     if (!Buffer_Peek_Int8())
     {
-        Buffer_Skip_Bytes(1);
         Span_Code_Set(Filler);
-        Span_Length_Set(1);
+        Span_Length_Set(std::min(Bytes.find_first_not_of('\0'), Bytes.size()));
         return;
     }
     const auto Code = Buffer_Read_Ebml_Size();
     const auto Size = Buffer_Read_Ebml_Size();
     Span_Code_Set(Code);
+    // Where the file isn't as long as the segment says, blocks may be missing. All ones: it was never said.
+    if (Code == Segment && !std::has_single_bit(Size + 1))
+        Is_Cut = Size != Input_Size - Span_Position();
     // What a cluster holds is read as if it stood beside it: clusters of live recordings don't tell where they end.
-    uint64_t Length = Span_Offset;
-    if (Code != Cluster)
-        Length = Size > Unknown - Span_Offset ? Unknown : Span_Offset + Size;
-    if (!Is_Checked || Cluster_Element_Check(Bytes, Length))
-        Span_Length_Set(Length);
+    if (Code == Cluster)
+        Span_Length_Set(Span_Offset);
     else
-        Span_Wait_More();
-}
-
-/// A frame that lost some bytes ends where the next one of its track begins, or with the cluster. False: more of it
-/// must be known first.
-bool File_Mk::Cluster_Element_Check(std::string_view Bytes, uint64_t& Length) const
-{
-    if (Length <= Bytes.size() && Element_May_Begin(Bytes.substr(Length)))
-        return true;
-    const bool Is_Behind_Known = Length <= Bytes.size() - Id_Size;
-    if (!Is_Behind_Known && Bytes.size() < Buffered_Limit / 2 && !Span_Is_Complete())
-        return false;
-    const auto Block_Begin = Bytes.substr(0, Span_Offset + 1); // with the size, which is that of all, and the track
-    Length = std::min<uint64_t>(Length, Bytes.find(Cluster_Id, Id_Size));
-    if (Block_Begin.size() > Id_Size)
-        Length = std::min<uint64_t>(Length, Bytes.find(Block_Begin, Id_Size));
-    return true;
+        Span_Length_Set(Size > Unknown - Span_Offset ? Unknown : Span_Offset + Size);
 }
 
 void File_Mk::Span_Data_Read()
@@ -178,6 +143,15 @@ void File_Mk::Span_Data_Read()
         return;
     if (Span_Level_Read() == 2 && Entry_Open && Is_Accepted())
         Track_Complete(); // the last one
+    if (Span_Level_Read() == 2 && Is_Tape_Possible)
+    {
+        if (Span_Code == Filler)
+        {
+            Gap_Keep();
+            return;
+        }
+        Gap_End();
+    }
     Elements.Read(*this);
 }
 
@@ -208,9 +182,22 @@ std::vector<uint8_t> File_Mk::Bytes_Read()
 
 void File_Mk::Doc_Type_Read()
 {
+    Format_Accept();
+}
+
+/// The header before it may be damaged.
+void File_Mk::Segment_Begin()
+{
+    if (!Is_Accepted() && Span_Position() > Span_Header_Size)
+        Format_Accept();
+}
+
+void File_Mk::Format_Accept()
+{
     Parse_Accept();
     Stream_Field_Set(General_Format, u"Matroska");
     Pending_Limit = Buffered_Limit;
+    Is_Tape_Possible = Settings->DvDif_Analysis_Read();
 }
 
 void File_Mk::Time_Scale_Read()

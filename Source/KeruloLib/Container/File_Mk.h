@@ -1,19 +1,24 @@
 #pragma once
 
 #include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Framework/Empty_Samples.h"
 
 #include <map>
 #include <optional>
 #include <vector>
 
 /// Matroska files, WebM among them (RFC 8794 and RFC 9559). Tracks are described by their entries, then by the parsers
-/// of their codecs, which get the first blocks. The blocks of a DV track are all read when its frames are analysed.
+/// of their codecs, which get the first blocks.
+///
+/// The blocks of a DV track are all read when its frames are analysed. Such a tape is searched for elements where it
+/// was damaged, and frames without a block of their own are found in what lies between.
 class File_Mk final : public File__Analyze
 {
 public:
     File_Mk();
 
 protected:
+    bool File_Header_Probe() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
     void Streams_Conclude() override;
@@ -55,14 +60,30 @@ private:
         bool Searching_Payload = false;
         bool Searching_Times = false;
         bool Searching_Time_First = false;
+        bool Searching_Codec = false; ///< its first frame may be one of DV
         uint64_t Compression = Compression_None;
         std::vector<uint8_t> Stripped_Header;
+
+        // Of a tape.
+        uint64_t Block_Size = 0; ///< of its last one, with the header
+        size_t Frame_Size = 0;
+        uint64_t Samples = 0;       ///< frames begun
+        uint64_t Frames_Placed = 0; ///< those among them that have a place in the file ...
+        double Place_First = 0;     ///< ... where their blocks begin
+        double Place_Last = 0;
+        double Time = 0;    ///< of the next one, in milliseconds
+        double Covered = 0; ///< up to where those before it last
+        Empty_Samples Empty;
+        bool Is_Damaged = false; ///< behind its last block
     };
     struct Mk_Chapter_Atom
     {
         uint64_t Time_Start = Unknown;                             ///< in nanoseconds
         std::vector<std::pair<Text_String, Text_String>> Displays; ///< language and name
     };
+    static constexpr uint64_t Cluster = 0xF43B675;
+    static constexpr uint64_t Filler = 0xFFFFFFFF; ///< code of what lies between elements
+    static constexpr uint64_t Buffered_Limit = 8 * 1024 * 1024;
     static constexpr uint64_t Compression_None = Unknown;
     static constexpr uint64_t Compression_Header = 3;
 
@@ -95,8 +116,9 @@ private:
             Stream_Field_Set(Field, Value);
     }
 
-    bool Cluster_Element_Check(std::string_view Bytes, uint64_t& Length) const;
     void Doc_Type_Read();
+    void Segment_Begin();
+    void Format_Accept();
     void Time_Scale_Read();
     void Duration_Read();
     void Date_Read();
@@ -117,17 +139,56 @@ private:
     // Tracks (File_Mk_Tracks.cpp)
     void Track_Begin();
     void Track_Complete();
+    void QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Wave_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Track_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec);
 
     // Blocks (File_Mk_Blocks.cpp)
     void Cluster_Begin();
+    void Blocks_Await();
     void Cluster_Time_Read();
     void Block_Read();
     std::vector<size_t> Lace_Sizes_Read(uint8_t Lacing);
     void Frame_Feed(Mk_Track& Track, size_t Size);
+    void Codec_Search(uint64_t Number);
     void Tracks_Waiting_Update();
+
+    // Damaged tapes (File_Mk_Tape.cpp)
+
+    /// What may begin at some place, by its first bytes.
+    struct Element_Place
+    {
+        enum Kind : uint8_t
+        {
+            None,
+            Value,   ///< a small element of a cluster: a few bits that chance often makes
+            Block,   ///< of a known track
+            Section, ///< an element of the segment, with an ID of four bytes
+        };
+        Kind Is = None;
+        uint64_t Length = 0;     ///< header included
+        size_t Frame_Offset = 0; ///< of a block
+        uint64_t Track_Number = 0;
+    };
+    enum class Element_Check : uint8_t
+    {
+        Bad,
+        Good,
+        Unknown, ///< until more is read
+    };
+    static bool Is_Tape(const Mk_Track& Track);
+    Element_Place Element_At(std::string_view Bytes) const;
+    Element_Check Element_Is_Certain(std::string_view Bytes, bool Is_All) const;
+    Element_Check Element_Is_Other(std::string_view Bytes, bool Is_All, uint64_t& Length) const;
+    size_t Element_Search(std::string_view Bytes, size_t Begin, bool Is_All) const;
+    void Tape_Header_Read(std::string_view Bytes);
+    uint64_t Block_Length(std::string_view Bytes, const Element_Place& Place, bool Is_All);
+    void Gap_Keep();
+    void Gap_End();
+    void Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing = std::nullopt);
+    void Tape_Sample_Begin(Mk_Track& Track, size_t Size);
+    void Tape_Duration_Set(const Mk_Track& Track);
 
     // The end (File_Mk_Streams.cpp)
     void Track_Conclude(Mk_Track& Track);
@@ -151,5 +212,13 @@ private:
     double Segment_Duration = 0;
     int64_t Cluster_Time = 0;
     bool Clusters_Started = false;
-    bool Is_Tape = false; ///< every frame of its DV is read
+
+    bool Is_Tape_Possible = false; ///< while the frames of DV are to be analysed
+    bool Is_Headless = false;      ///< its beginning was lost
+    bool Is_Cut = false;           ///< the segment should be longer than the file
+    uint64_t Blocks_Searched = 0;  ///< for a tape that no entry tells of
+    bool Gap_Open = false;         ///< no element begins where one should
+    double Gap_Begin = 0;
+    double Gap_Stop = 0;
+    std::vector<uint8_t> Gap_Bytes; ///< the last ones before its end
 };

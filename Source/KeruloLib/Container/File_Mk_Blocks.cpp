@@ -1,24 +1,31 @@
 #include "KeruloLib/Container/File_Mk.h"
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace
 {
-constexpr uint64_t Blocks_Fed = 300; ///< of a track whose parser never has enough
+constexpr uint64_t Blocks_Fed = 300;      ///< of a track whose parser never has enough
+constexpr uint64_t Blocks_Examined = 100; ///< for a tape whose entry was lost
 constexpr size_t Times_Kept = 41;
+constexpr size_t Stripped_Header_Maximum = 1024; ///< no codec's frames begin with as many bytes that never change
 }
 
 void File_Mk::Cluster_Begin()
 {
     Cluster_Time = 0;
+    Blocks_Await();
+}
+
+void File_Mk::Blocks_Await()
+{
     if (std::exchange(Clusters_Started, true))
         return;
     for (auto& [Number, Track] : Tracks)
     {
         Track.Searching_Payload = Track.Parser && !Track.Parser->Is_Finished();
-        Is_Tape |= Settings->DvDif_Analysis_Read() && dynamic_cast<File_DvDif*>(Track.Parser.get());
+        Track.Searching_Codec = Track.Kind == Stream_Kind::Video && !Track.Parser;
         Track.Searching_Time_First = Track.Kind == Stream_Kind::Video || Track.Kind == Stream_Kind::Audio;
         Track.Searching_Times =
             Track.Kind == Stream_Kind::Video && Stream_Field_Get(Track.Pos, Video_FrameRate).empty();
@@ -31,9 +38,14 @@ void File_Mk::Tracks_Waiting_Update()
 {
     const auto Is_Waiting = [](const auto& Row) {
         const Mk_Track& Track = Row.second;
-        return Track.Searching_Payload || Track.Searching_Times || Track.Searching_Time_First;
+        return Track.Searching_Payload || Track.Searching_Times || Track.Searching_Time_First || Track.Searching_Codec;
     };
-    if (std::ranges::none_of(Tracks, Is_Waiting))
+    const auto Is_Video = [](const auto& Row) { return Row.second.Kind == Stream_Kind::Video; };
+    const bool Is_Entry_Lost =
+        Settings->DvDif_Analysis_Read() && Blocks_Searched < Blocks_Examined && std::ranges::none_of(Tracks, Is_Video);
+    Is_Tape_Possible =
+        Is_Entry_Lost || std::ranges::any_of(Tracks, [](const auto& Row) { return Is_Tape(Row.second); });
+    if (!Is_Entry_Lost && std::ranges::none_of(Tracks, Is_Waiting))
         Parse_Finish();
 }
 
@@ -44,16 +56,22 @@ void File_Mk::Cluster_Time_Read()
 
 void File_Mk::Block_Read()
 {
-    const auto Found = Tracks.find(Buffer_Read_Ebml_Size());
-    if (Found == Tracks.end())
-        return;
-    auto& Track = Found->second;
-    Track.Block_Count++;
-    if (!Track.Searching_Payload && !Track.Searching_Times && !Track.Searching_Time_First)
-        return;
+    const auto Number = Buffer_Read_Ebml_Size();
     const int64_t Time = Cluster_Time + static_cast<int16_t>(Buffer_Read_Int16BE());
     const auto Flags = Buffer_Read_Int8();
     if (!Span_Is_Healthy())
+        return;
+    Blocks_Await(); // where the header of the first cluster was lost
+    Codec_Search(Number);
+    const auto Found = Tracks.find(Number);
+    if (Found == Tracks.end())
+    {
+        Tracks_Waiting_Update();
+        return;
+    }
+    auto& Track = Found->second;
+    Track.Block_Count++;
+    if (!Track.Searching_Payload && !Track.Searching_Times && !Track.Searching_Time_First && !Track.Searching_Codec)
         return;
 
     if (std::exchange(Track.Searching_Time_First, false))
@@ -63,12 +81,40 @@ void File_Mk::Block_Read()
         Track.Times.push_back(Time);
         Track.Searching_Times = Track.Times.size() < Times_Kept;
     }
+    Track.Time = Milliseconds(static_cast<double>(Time));
     if (Track.Searching_Payload)
         for (const size_t Size : Lace_Sizes_Read(Flags >> 1 & 3))
             if (Track.Searching_Payload)
                 Frame_Feed(Track, Size);
     Buffer_Skip_Rest();
     Tracks_Waiting_Update();
+}
+
+/// A video code that no parser belongs to may be one for DV, and so may be a track whose entry was lost: the first
+/// frame tells.
+void File_Mk::Codec_Search(uint64_t Number)
+{
+    const auto Found = Tracks.find(Number);
+    const auto* const Frame = Buffer_Data + Buffer_Cursor + Span_Offset;
+    if (Found == Tracks.end())
+        Blocks_Searched++;
+    else if (!Found->second.Searching_Codec || !Span_Left())
+        return;
+    else
+        Found->second.Searching_Codec = false;
+    if (!Is_Dv_Frame({Frame, Span_Left()}, Span_Left()))
+        return;
+    auto& Track = Tracks[Number];
+    if (Track.Kind == Stream_Kind::None)
+    {
+        Track.Kind = Stream_Kind::Video;
+        Track.Pos = Stream_Create(Stream_Kind::Video);
+        Track.Searching_Time_First = true;
+        Stream_Field_Set(Track.Pos, Video_ID, Number);
+    }
+    Track.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Track.Pos, u"DV", {});
+    Subparser_Open(Track.Parser.get(), Input_Size);
+    Track.Searching_Payload = true;
 }
 
 /// The sizes of the block's frames.
@@ -112,27 +158,29 @@ std::vector<size_t> File_Mk::Lace_Sizes_Read(uint8_t Lacing)
 void File_Mk::Frame_Feed(Mk_Track& Track, size_t Size)
 {
     const bool Is_Compressed = Track.Compression != Compression_None && Track.Compression != Compression_Header;
-    if (Is_Compressed || Size > Span_Left())
+    if (Is_Compressed || Size > Span_Left() || Track.Stripped_Header.size() > Stripped_Header_Maximum)
     {
         Track.Searching_Payload = false;
         return;
     }
     Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Size);
-    auto* const Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
-    if (Dv)
-        Dv->Sample_Begin(Track.Block_Count - 1);
+    auto& Parser = *Track.Parser;
+    const bool Is_Taped = Is_Tape(Track);
+    if (Is_Taped)
+        Tape_Sample_Begin(Track, Size);
+    else
+        Parser.Sample_Begin(Track.Samples++);
     if (Track.Compression == Compression_Header && !Track.Stripped_Header.empty())
     {
         auto Frame = Track.Stripped_Header;
         const auto Rest = Buffer_Read_Span(Size);
         Frame.insert(Frame.end(), Rest.begin(), Rest.end());
-        Subparser_Feed_Buffer(Track.Parser.get(), Frame.data(), Frame.size());
+        Subparser_Feed_Buffer(&Parser, Frame.data(), Frame.size());
     }
     else
-        Subparser_Feed_Bytes(Track.Parser.get(), Size);
-    // Every frame of a tape counts.
-    const bool Is_Enough =
-        Dv ? Dv->Is_Finished()
-           : Track.Parser->Is_Filled() || Track.Parser->Is_Finished() || Track.Block_Count >= Blocks_Fed;
-    Track.Searching_Payload = !Is_Enough;
+        Subparser_Feed_Bytes(&Parser, Size);
+    if (Is_Taped && Size)
+        Track.Covered = Track.Time += Parser.Frame_Seconds() * 1000;
+    Track.Searching_Payload =
+        Parser.Is_All_Wanted() || !(Parser.Is_Filled() || Parser.Is_Finished() || Track.Block_Count >= Blocks_Fed);
 }

@@ -8,6 +8,7 @@ void File_Mk::Streams_Conclude()
 {
     if (Entry_Open)
         Track_Complete();
+    Gap_End();
     if (Segment_Duration > 0 && Time_Scale)
         Stream_Field_Set(General_Duration, Text_String::Number_Make(Milliseconds(Segment_Duration), 0));
     for (auto& [Number, Track] : Tracks)
@@ -29,6 +30,14 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
     {
         const Text_String Duration = Stream_Field_Get(Track.Pos, Duration_Field);
         const Text_String Codec = Stream_Field_Get(Track.Pos, Codec_Field);
+        const bool Is_Taped = Is_Tape(Track);
+        if (Is_Taped)
+        {
+            Gap_Frames_Feed(Track);
+            Track.Empty.Track_End(*Track.Parser);
+        }
+        if (Track.Empty.Has_Fillers())
+            Stream_Field_Erase(Track.Pos, Video_FrameRate); // that of the blocks
         Track.Parser->Parse_Finish();
         if (Track.Kind == Stream_Kind::Audio && Track.Parser->Stream_Count_Query(Stream_Kind::Audio))
         {
@@ -43,6 +52,8 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Stream_Field_Set(Track.Pos, Duration_Field, Duration, Field_Write::Replace);
         if (Track.Kind == Stream_Kind::Video && !Codec.empty())
             Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
+        if (Is_Taped)
+            Tape_Duration_Set(Track);
         // Captions within the video.
         for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
         {

@@ -14,6 +14,7 @@
 namespace
 {
 constexpr size_t Tracks_Limit = 1000;
+constexpr size_t Sample_Description_Minimum = 8; ///< of QuickTime: its size and the codec's four characters
 }
 
 void File_Mk::Track_Begin()
@@ -62,8 +63,10 @@ void File_Mk::Track_Complete()
             const double Rate = 1e9 / static_cast<double>(Entry.Default_Duration);
             Set(u"FrameRate", Rate >= 23.975 && Rate <= 23.977 ? 23.976 : Rate);
         }
-        Set(u"Width", Entry.Width);
-        Set(u"Height", Entry.Height);
+        if (Entry.Width)
+            Set(u"Width", Entry.Width);
+        if (Entry.Height)
+            Set(u"Height", Entry.Height);
         if (Entry.Display_Width && Entry.Display_Height)
             Track.Display_Aspect = static_cast<double>(Entry.Display_Width) / static_cast<double>(Entry.Display_Height);
     }
@@ -79,8 +82,13 @@ void File_Mk::Track_Complete()
 
     if (Entry.Codec.empty())
         return;
-    Codec_Id_Fill(Entry.Codec, Kind, Track.Pos, CodecID_Family::Matroska);
     const std::span<const uint8_t> Private = Entry.Codec_Private;
+    if (Entry.Codec == u"V_QUICKTIME" && Kind == Stream_Kind::Video && Private.size() >= Sample_Description_Minimum)
+    {
+        QuickTime_Code_Read(Track, Private);
+        return;
+    }
+    Codec_Id_Fill(Entry.Codec, Kind, Track.Pos, CodecID_Family::Matroska);
     if (Entry.Codec == u"A_MS/ACM" && Kind == Stream_Kind::Audio)
         Wave_Format_Read(Track, Private);
     else if (Entry.Codec == u"V_MS/VFW/FOURCC" && Kind == Stream_Kind::Video)
@@ -94,6 +102,16 @@ void File_Mk::Track_Complete()
         if (!Private.empty())
             Subparser_Feed_Buffer(Track.Parser.get(), Private.data(), Private.size());
     }
+}
+
+/// The sample description of a QuickTime file, which names the codec.
+void File_Mk::QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes)
+{
+    const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Integer_BE<4>(&Bytes[4])));
+    Codec_Id_Fill(Code, Track.Kind, Track.Pos, CodecID_Family::Mpeg4);
+    Stream_Field_Set(Track.Pos, Video_Codec, Code);
+    Track_Parser_Make(
+        Track, Library_Settings::Get().CodecID_Table_Lookup(Track.Kind, CodecID_Family::Mpeg4, Code, 1), Code);
 }
 
 /// The header of a WAVE format, which Windows' codecs have.

@@ -1,6 +1,6 @@
 #include "KeruloLib/Container/File_Mk.h"
 
-#include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
 #include "Support/Mkv_File.h"
 
@@ -90,6 +90,35 @@ TEST(File_Mk, Gives_Frames_To_The_Codec_As_They_Were_Laced)
     // Sizes that the block can't hold.
     for (const auto& Input : {Laced(1, std::string(20, '\xFF') + "\1\1"s), Laced(3, "\x42\xFE\x80"s)})
         Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=AC-3"});
+}
+
+/// The duration of the file is that of the longest track.
+TEST(File_Mk, Tells_How_Long_A_Tape_Is_By_Its_Own_Blocks)
+{
+    const auto Video = "-i '" + Media_Dv_Make().native() + "' -f lavfi -i sine=d=2 -map 0:v -map 1:a -c:v copy";
+    for (const auto* const Begin : {"", "-itsoffset 0.5 "})
+    {
+        const Dv_Analysis<File_Mk> Found(File_Read(Media_Make(Begin + Video, "mkv")));
+        EXPECT_EQ(std::ranges::count(Found.Events, '\n'), 25);
+        Lines_Expect(Found.Fields, {"Video 0 Duration=1000", "Video 0 FrameCount=25", "Video 0 FrameCount_Speed=25"});
+    }
+}
+
+/// Of a QuickTime file's codecs, those without a name in Matroska come with the description they had there.
+TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
+{
+    const auto File = [](const std::string& Code, const std::string& Frame) {
+        const auto Entry = Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 1) + Mkv_Element(0x86, "V_QUICKTIME") +
+                           Mkv_Element(0x63A2, "\0\0\0\x56"s + Code + std::string(78, '\0'));
+        return Mkv_File(Mkv_Element(Tracks, Mkv_Element(Track_Entry, Entry)) +
+                        Mkv_Element(Cluster, Mkv_Number(0xE7, 0) + Mkv_Block(0, Frame)));
+    };
+    const auto Tape = Dv_Stream_Make({}, 1);
+    for (const auto* const Code : {"dvcp", "AVd1"}) // and one that no table names
+        EXPECT_EQ(Dv_Analysis<File_Mk>(File(Code, Tape)).Events, Dv_Analysis<File_DvDif>(Tape).Events) << Code;
+    const auto Picture = Media_Read("-f lavfi -i testsrc2=s=320x240 -frames:v 1 -pix_fmt yuvj420p", "jpg");
+    Lines_Expect(Feed_Every_Way<File_Mk>(File("mjpa", Picture)),
+        {"Video 0 Format=M-JPEG", "Video 0 CodecID=mjpa", "Video 0 Width=320"});
 }
 
 TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)

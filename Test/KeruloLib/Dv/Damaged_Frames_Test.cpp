@@ -224,6 +224,44 @@ TEST(Damaged_Frames, Matroska_Goes_On_Behind_Lost_Bytes)
     }
 }
 
+/// Sectors that a rescued drive lost cost what lay in them: the rest of each frame is shown, though its block or all
+/// that describes the track is gone.
+TEST(Damaged_Frames, Matroska_Goes_On_Behind_Lost_Sectors)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, 50, [&](size_t, const Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    const auto File = Mkv_Dv_File(Frames);
+    const auto Begin_Of = [&](size_t Frame) { return File.find(Frames[Frame]); };
+    const struct
+    {
+        const char* Name;
+        size_t Begin;
+        size_t Size;
+    } Holes[] = {
+        {"head", 0, 512},
+        {"beginning", 0, 8192},
+        {"beginning and two frames", 0, 300000},
+        {"entry of the track", 60, 100},
+        {"size of a block", Begin_Of(5) - 11, 200},
+        {"end of a frame, the next cluster and its first block", Begin_Of(10) - 400, 512},
+        {"five megabytes", Begin_Of(4) + 1000, 5 * 1024 * 1024},
+        {"block of the last frame", Begin_Of(49) - 12, 512},
+    };
+    for (const auto& Hole : Holes)
+    {
+        auto Damaged = File;
+        Damaged.replace(Hole.Begin, Hole.Size, Hole.Size, '\0');
+        std::string Raw;
+        for (size_t Frame = 0; Frame < Frames.size(); Frame++)
+            Raw += Damaged.substr(Begin_Of(Frame), Frames[Frame].size());
+        const auto Expected = Dv_Analysis<File_DvDif>(Raw).Events;
+        for (const auto& Way : {Feed_Way{122880}, Feed_Way{7001, 0}})
+            EXPECT_EQ(Dv_Analysis<File_Mk>(Damaged, Way).Events, Expected) << Hole.Name;
+    }
+    Frames.resize(12);
+    Frames_Lost_Expect_Told<File_Mk>(Mkv_Dv_File(Frames), Frames, 1);
+}
+
 /// A damaged duration is no tape full of dropped frames.
 TEST(Dropped_Frames, Not_By_A_Damaged_Duration)
 {
