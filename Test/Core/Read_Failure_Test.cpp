@@ -6,6 +6,8 @@
 #include "Support/Mxf_File.h"
 #include "Support/Temporary_Folder.h"
 
+#include <set>
+
 #include <sys/stat.h>
 
 // What can't be read must be told: a tape is thrown away when its file is said to be sound.
@@ -41,6 +43,8 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
 
     std::string Shifted = Movie;
     Shifted[Movie.rfind("stsd") - 1] ^= 1; // its size
+    const std::string Hollow =
+        Mov_File(std::vector(40, std::string(Frame_Size, '\x55'))).Bytes(Mov_File::Layout::Header_Last);
 
     std::string Headless = Mxf_File{.Duration = Frames.size()}.Bytes(Frames);
     Headless.replace(0, 4096, 4096, '\0');
@@ -66,8 +70,11 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"gone.dv", Raw, 4 * Frame_Size, To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.avi", Avi.Bytes, Avi.Frame_Offsets[4], To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
-        {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
-        {"shifted.mov", Shifted, To_The_End, To_The_End, {"No frame of this file could be read: "}},
+        {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End,
+            {"Frame Count: 30\n", Part_Lost}}, // an interrupted capture
+        {"empty.mov", std::string_view(Hollow).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
+        {"shifted.mov", Shifted, To_The_End, To_The_End, {"Frame Count: 40\n", Part_Lost}},
+        {"hollow.mov", Hollow, To_The_End, To_The_End, {"No frame of this file could be read: "}},
         {"headless.mxf", Headless, To_The_End, To_The_End,
             {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
         {"dead.avi", Avi.Bytes, 0, To_The_End, {All_Lost}},
@@ -99,6 +106,52 @@ TEST(Read_Failure, Is_Told_Of_The_Media)
         const auto Summary = Summary_Of(Name);
         EXPECT_NE(Summary.find("Frame Count: 10\n"), std::string::npos) << Summary;
         EXPECT_NE(Summary.find("parts of this file could not be read"), std::string::npos) << Summary;
+    }
+}
+
+/// A sector of zeros, as rescued drives have them, or one that can't be read, anywhere in a movie: its frames are
+/// there, and those that lack something are marked.
+TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
+{
+    constexpr size_t Sector_Size = 512;
+    const auto Frames = Frames_Make(6);
+    const Temporary_Folder Folder;
+    for (const auto Order :
+        {Mov_File::Layout::Header_First, Mov_File::Layout::Header_Last, Mov_File::Layout::Fragments})
+    {
+        const auto Movie = Mov_File(Frames).Bytes(Order);
+        std::set<size_t> Sectors;
+        for (size_t Sector = 0; Sector < 4; Sector++)
+        {
+            Sectors.insert(Sector);
+            Sectors.insert(Movie.size() / Sector_Size - Sector);
+            Sectors.insert(Movie.size() / Sector_Size / 9 * (Sector + 2));
+        }
+        for (auto Atom = Movie.find("moof"); Atom != std::string::npos; Atom = Movie.find("moof", Atom + 1))
+            Sectors.insert(Atom / Sector_Size);
+        for (const auto Sector : Sectors)
+        {
+            const auto Begin = Sector * Sector_Size;
+            const auto Size = std::min(Sector_Size, Movie.size() - Begin);
+            const bool Is_In_Frame = std::ranges::any_of(Frames, [&](const std::string& Frame) {
+                const auto Frame_Begin = Movie.find(Frame);
+                return Begin < Frame_Begin + Frame.size() && Frame_Begin < Begin + Size;
+            });
+            auto Spoiled = Movie;
+            Spoiled.replace(Begin, Size, Size, '\0');
+            const auto Expect_Frames = [&](const std::string& Summary, bool May_Lose_More) {
+                EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << int(Order) << " " << Begin << ":\n"
+                                                                               << Summary;
+                const bool Is_Marked = Summary.find("DIF incoherency") != std::string::npos;
+                EXPECT_TRUE(Is_Marked == Is_In_Frame || (Is_Marked && May_Lose_More))
+                    << int(Order) << " " << Begin << ":\n"
+                    << Summary;
+            };
+            Expect_Frames(Summary_Of(Folder.File_Make("tape.mov", Spoiled)), false);
+            const auto Name = Folder.File_Make("tape.mov", Movie);
+            const Failing_Drive Drive(Folder.Root / "tape.mov", Begin, Begin + Size);
+            Expect_Frames(Summary_Of(Name), true); // the sectors beside it
+        }
     }
 }
 

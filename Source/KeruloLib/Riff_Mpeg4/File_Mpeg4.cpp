@@ -106,11 +106,13 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
     };
 
     return Element_Table<File_Mpeg4>{
+        {0, &File_Mpeg4::Damage_Pass, Element_Wait::Header},
         {"ftyp", &File_Mpeg4::File_Type_Read},
         {"idat", &File_Mpeg4::Image_Data_Read},
         {"idsc", &File_Mpeg4::Image_Data_Read},
         {"jp2c", &File_Mpeg4::Jpeg2000_Codestream_Read},
-        {"mdat", &File_Mpeg4::Media_Data_Start, {{Sample_Gap}, {Element_Any, &File_Mpeg4::Sample_Read}}},
+        {"mdat", &File_Mpeg4::Media_Data_Start,
+            {{Sample_Gap}, {Sample_Found, &File_Mpeg4::Dv_Found_Read}, {Element_Any, &File_Mpeg4::Sample_Read}}},
         {"meta", &File_Mpeg4::Item_Header_Start},
         {"moof", &File_Mpeg4::Fragment_Start,
             {{"traf", &File_Mpeg4::Fragment_Track_Start,
@@ -158,7 +160,12 @@ void File_Mpeg4::Span_Header_Read()
 {
     const bool Is_Top = Span_Level == 2; // below are the levels of this atom and of its header
     if (!Is_Top && Span_Code_At(1) == Element_Code("mdat").Value)
-        return Sample_Header_Read();
+        return Dv_Sought ? Dv_Header_Find() : Sample_Header_Read();
+    if (Samples_From_Begin)
+    {
+        Span_Code_Set(Element_Code("mdat").Value);
+        return Span_Length_Set(Unknown);
+    }
     if (Is_Top && Movie_Sought && Tracks.empty() && !Movie_Seek())
         return;
 
@@ -178,13 +185,15 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
+    if (!Size && !Code)
+        Damage_Note();
     if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
     {
         // The tables tell better than a size that may never have been written.
         Samples_Map();
         const auto End = Sample_Map.Highest_End();
         const auto Begin = Span_Position() - Span_Offset;
-        if (!End || End <= Begin || End - Begin > Length)
+        if (Dv_Sought || !End || End <= Begin || End - Begin > Length)
             Length = Unknown;
     }
 
@@ -204,7 +213,10 @@ bool File_Mpeg4::Movie_Seek()
     const std::string_view Left(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
     if (Left.size() < Needed)
     {
-        Span_Wait_More();
+        if (Span_Is_Complete())
+            Span_Length_Set(Left.size()); // the end of the file
+        else
+            Span_Wait_More();
         return false;
     }
     const auto Is_Movie = [Left](size_t Begin) {

@@ -29,6 +29,7 @@ private:
     static const Element_Table<File_Mpeg4> Atoms;
     /// Code of the bytes between samples; a sample has the ID of its track.
     static constexpr uint64_t Sample_Gap = uint64_t{1} << 32;
+    static constexpr uint64_t Sample_Found = Sample_Gap + 1; ///< by itself, without a table
 
     struct Stream_Place
     {
@@ -174,6 +175,18 @@ private:
     uint64_t Fragment_Base = 0;
     Track_Record* Fragment_Track = nullptr;
     Sample_Defaults Fragment_Defaults;
+
+    // ---- Damaged headers (File_Mpeg4_Damage.cpp)
+
+    void Damage_Note();
+    void Damage_Pass();
+    bool Dv_Is_Untold() const;
+    void Dv_Header_Find();
+    void Dv_Found_Read();
+
+    bool Header_Damaged = false;     ///< zeros stand where an atom should begin
+    bool Samples_From_Begin = false; ///< no atom leads to the media data
+    bool Dv_Sought = false;          ///< the frames are found without the tables
 
     // ---- Sample descriptions (File_Mpeg4_Sample_Descriptions.cpp)
 

@@ -41,6 +41,8 @@ void File_Mpeg4::Media_Data_Start()
 {
     Format_Accept(u"QuickTime");
     Media_Met = true;
+    if (Dv_Sought)
+        return;
     if (!Samples_Known())
     {
         Span_Stack_Save();
@@ -59,17 +61,20 @@ void File_Mpeg4::Media_Data_Start()
 /// media data led past the movie header.
 bool File_Mpeg4::Saved_Position_Wanted()
 {
-    Dv_Guess();
-    if (std::exchange(Fragments_Awaited, false))
-        Fragments_Describe();
-    Fragments_Read = true;
-    bool Is_Wanted = !Samples_Mapped && std::ranges::any_of(Tracks, [](const auto& Track) {
-        return Track.second.Parser && Track.second.File_Name.empty();
-    });
-    if (Tracks.empty() && !std::exchange(Movie_Sought, true))
-    {
+    bool Is_Wanted = Tracks.empty() && !std::exchange(Movie_Sought, true);
+    if (Is_Wanted)
         Span_Stack_Save(); // to come back for the samples
-        Is_Wanted = true;
+    else
+    {
+        Dv_Guess();
+        Dv_Sought |= !Samples_Mapped && Dv_Is_Untold();
+        if (std::exchange(Fragments_Awaited, false))
+            Fragments_Describe();
+        Fragments_Read = true;
+        Is_Wanted = !Samples_Mapped && (Dv_Sought || std::ranges::any_of(Tracks, [](const auto& Track) {
+            return Track.second.Parser && Track.second.File_Name.empty();
+        }));
+        Samples_From_Begin = Is_Wanted && (Dv_Sought || Header_Damaged);
     }
     if (Is_Wanted)
         Parse_Jump(0);
@@ -99,6 +104,8 @@ void File_Mpeg4::Samples_Map()
     if (std::exchange(Samples_Mapped, true))
         return;
     Dv_Guess();
+    if (Dv_Sought |= Dv_Is_Untold(); Dv_Sought)
+        return;
     for (auto& [Id, Track] : Tracks)
     {
         if (!Track.File_Name.empty())
@@ -289,7 +296,7 @@ void File_Mpeg4::Fragments_Describe()
     const auto Unlisted = Media_Unlisted();
     for (const auto& [Id, Track] : Tracks)
     {
-        if (dynamic_cast<const File_DvDif*>(Track.Parser.get()))
+        if (!Dv_Sought && dynamic_cast<const File_DvDif*>(Track.Parser.get()))
         {
             const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
             Kind_Current = Track.Stream.Kind;

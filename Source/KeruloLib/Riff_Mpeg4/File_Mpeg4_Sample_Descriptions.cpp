@@ -35,7 +35,7 @@ void File_Mpeg4::Sample_Descriptions_Start()
 bool File_Mpeg4::Sample_Entry_Begin()
 {
     // Read once: what follows the fields depends on all of it.
-    if (!Sample_Entries_Listed || !Sample_Entries_Left || !Span_Whole_Or_Wait())
+    if (!Span_Code || !Sample_Entries_Listed || !Sample_Entries_Left || !Span_Whole_Or_Wait())
     {
         Span_Skip();
         return false;

@@ -123,6 +123,39 @@ bool Mpeg4_Sample_Map::Track_Position::Sample_Find()
     return false;
 }
 
+bool Mpeg4_Sample_Map::Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_Size)
+{
+    const auto& Offsets = Table.Chunk_Offsets;
+    const auto& Runs = Table.Chunk_Runs;
+    const auto& Sizes = Table.Sizes;
+    uint64_t Samples = 0;
+    for (size_t Run = 0; Run < Runs.size(); Run++)
+    {
+        const uint64_t Begin = Runs[Run].First_Chunk;
+        const uint64_t End = Run + 1 < Runs.size() ? Runs[Run + 1].First_Chunk : Offsets.size() + 1;
+        if (!Begin || End < Begin)
+            return false;
+        Samples += (End - Begin) * Runs[Run].Samples;
+    }
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Sizes);
+    if (Sizes.empty() || Samples < Range.Count || std::ranges::count(Offsets, 0))
+        return false;
+    if (Range.Smallest)
+        return true;
+
+    // A chunk of samples without data leaves no room for any.
+    Track_Position Track = {.Table = Table};
+    while (Track.Chunk_Enter())
+    {
+        const auto Begin = Track.Offset;
+        const auto Count = Track.Samples_Left;
+        const auto Next = Track.Chunk < Offsets.size() ? Offsets[Track.Chunk] : Begin;
+        if (!Track.Samples_Pass(Count) && Next > Begin && Next - Begin >= Count * Least_Size)
+            return false;
+    }
+    return true;
+}
+
 void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample)
 {
     if (!Table.Chunk_Runs.empty())

@@ -80,6 +80,9 @@ public:
         uint32_t Number; ///< within the track
     };
 
+    /// Whether the tables tell the place of every sample. Samples are larger than the least size, or have no data.
+    static bool Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_Size);
+
     /// Smaller samples than the smallest one are passed over.
     void Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample = 1);
     /// After the last track: samples that begin at the end of the file or behind it are left out.

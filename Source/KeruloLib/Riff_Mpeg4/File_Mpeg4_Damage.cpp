@@ -1,0 +1,101 @@
+#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "TobalLib/Path_Text.h"
+
+// A bad sector leaves zeros. Where it took what tells the places of the frames, DV is still found by its own order.
+
+namespace
+{
+constexpr uint64_t Dv_Frame_Smallest = 120000;
+constexpr size_t Sequence_Size = 150 * File_DvDif::Block_Size;
+
+/// The DIF sequence of a block, and its offset there: three VAUX blocks, for example, stand behind the header and two
+/// subcode blocks.
+std::pair<size_t, size_t> Dif_Position(const uint8_t* Block)
+{
+    const size_t Number = Block[2];
+    const size_t Places[] = {0, 1 + Number, 3 + Number, 6 + 16 * Number, 7 + Number + Number / 15};
+    const size_t Section = std::min<size_t>(Block[0] >> 5, std::size(Places) - 1);
+    return {Block[1] >> 4, Places[Section] * File_DvDif::Block_Size};
+}
+}
+
+/// Zeros stand where an atom should begin. When that is the beginning of the file its name tells what it was.
+void File_Mpeg4::Damage_Note()
+{
+    constexpr std::u16string_view Extensions[] = {u"m4v", u"mov", u"mp4", u"qt"};
+    Header_Damaged = true;
+    if (Span_Position() != Span_Offset ||
+        !std::ranges::count(Extensions, std::u16string_view(Path_Extension_Copy(Input_Name).Case_Lower())))
+        return;
+    Format_Accept(u"QuickTime");
+    Media_Met = true; // as far as anybody can tell
+}
+
+/// Nothing tells where the next atom begins. At the end of the file it is known what the others hold.
+void File_Mpeg4::Damage_Pass()
+{
+    if (Header_Damaged)
+        Span_Stack_Save();
+    Span_Skip();
+}
+
+/// Whether the file has frames of DV that the headers don't tell of, because some of them are lost.
+bool File_Mpeg4::Dv_Is_Untold() const
+{
+    bool Is_Other = false;
+    for (const auto& [Id, Track] : Tracks)
+    {
+        if (!Track.File_Name.empty())
+            return false;
+        if (dynamic_cast<const File_DvDif*>(Track.Parser.get()))
+            return !Mpeg4_Sample_Map::Is_Whole(Track.Samples, Dv_Frame_Smallest) ||
+                   (Header_Damaged && Fragment_Offset && Media_Unlisted() >= Dv_Frame_Smallest);
+        Is_Other |=
+            Track.Stream.Kind == Stream_Kind::Video && !Stream_Field_Get(Track.Stream.Pos, Video_CodecID).empty();
+    }
+    return !Is_Other && (Header_Met ? Header_Damaged : Media_Met);
+}
+
+/// An element is the DIF sequence that begins here, or what lies before the next frame.
+void File_Mpeg4::Dv_Header_Find()
+{
+    constexpr size_t Kept = 2 * Sequence_Size; // the next frame may lack its beginning
+    const std::span Left(Buffer_Data + Buffer_Cursor, Span_Left());
+    const bool Is_End = Span_Position() + Left.size() >= Input_Size;
+    if (Left.size() <= Kept && !Is_End)
+    {
+        Span_Wait_More();
+        return;
+    }
+    const size_t Found = File_DvDif::Blocks_Find(Left);
+    const bool Is_Found = Found < Left.size();
+    const auto [Sequence, Place] = Is_Found ? Dif_Position(&Left[Found]) : std::pair<size_t, size_t>();
+    const size_t Frame_Part = Sequence * Sequence_Size + Place;
+    const size_t Begin = Frame_Part <= Found ? Found - Frame_Part : Found % File_DvDif::Block_Size;
+    if (Is_Found && !Begin)
+    {
+        Span_Code_Set(Sample_Found);
+        Span_Length_Set(Found + Sequence_Size - Place);
+        return;
+    }
+    Span_Code_Set(Sample_Gap);
+    Span_Length_Set(Is_Found ? Begin : Is_End ? Left.size() : Left.size() - Kept);
+}
+
+void File_Mpeg4::Dv_Found_Read()
+{
+    auto Track = std::ranges::find_if(
+        Tracks, [](const auto& Row) { return dynamic_cast<const File_DvDif*>(Row.second.Parser.get()); });
+    if (Track == Tracks.end())
+        Track = std::ranges::find(Tracks, Stream_Kind::Video, [](const auto& Row) { return Row.second.Stream.Kind; });
+    Track_Id = Track != Tracks.end() ? Track->first : Track_Id_Provisional;
+    auto& Current = Track_Current();
+    if (Current.Stream.Kind == Stream_Kind::None)
+        Current.Stream = Current.Target = {Stream_Kind::Video, Stream_Create(Stream_Kind::Video)};
+    if (!Current.Parser)
+        Track_Parser_Set(std::make_unique<File_DvDif>());
+    Subparser_Feed_Rest(Current.Parser.get());
+    if (Current.Parser->Is_Finished())
+        Parse_Jump(Input_Size);
+}
