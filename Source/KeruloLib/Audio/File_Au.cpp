@@ -44,17 +44,6 @@ constexpr Au_Encoding Encodings[] = {
 };
 }
 
-bool File_Au::File_Header_Probe()
-{
-    if (Span_Left() < 4)
-        return false;
-    constexpr uint32_t Magic = 0x2E736E64; // ".snd"
-    if (Buffer_Peek_Int32BE() == Magic)
-        return true;
-    Parse_Reject();
-    return false;
-}
-
 void File_Au::File_Header_Read()
 {
     Buffer_Skip_Bytes(4);

@@ -6,6 +6,6 @@
 class File_Au : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({".snd"}); }
     void File_Header_Read() override;
 };

@@ -64,7 +64,7 @@ void File__Musepack::Streams_Conclude()
 
 bool File_Mpc::File_Header_Probe()
 {
-    if (!Signature_Probe("MP+"))
+    if (!Signature_Probe({"MP+"}))
         return false;
     if (Span_Left() < 4)
         return false;

@@ -36,7 +36,7 @@ public:
     File_MpcSv8() { Element_Size_Usual = 4096; }
 
 protected:
-    bool File_Header_Probe() override { return Signature_Probe("MPCK"); }
+    bool File_Header_Probe() override { return Signature_Probe({"MPCK"}); }
     void File_Header_Read() override;
     bool Span_Header_Ready() override { return Tag_Parser_Feed(); }
     void Span_Header_Read() override;

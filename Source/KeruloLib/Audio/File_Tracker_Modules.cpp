@@ -30,21 +30,6 @@ void File__Tracker_Module::Buffer_Parse()
         Parse_Finish();
 }
 
-bool File__Tracker_Module::Bytes_Stand_At(const Signature& Wanted) const
-{
-    return std::equal(Wanted.Bytes.begin(), Wanted.Bytes.end(), Buffer_Data + Buffer_Cursor + Wanted.Offset,
-        [](char Char, uint8_t Byte) { return static_cast<uint8_t>(Char) == Byte; });
-}
-
-bool File__Tracker_Module::Signatures_Probe(size_t Needed, std::initializer_list<Signature> Signatures)
-{
-    if (Span_Left() < Needed)
-        return false;
-    if (!std::ranges::all_of(Signatures, [&](const auto& Wanted) { return Bytes_Stand_At(Wanted); }))
-        Parse_Reject();
-    return true;
-}
-
 void File__Tracker_Module::Module_Accept(std::u16string_view Format)
 {
     Parse_Accept();
@@ -55,12 +40,7 @@ void File__Tracker_Module::Module_Accept(std::u16string_view Format)
 
 bool File_Module::File_Header_Probe()
 {
-    if (Span_Left() < Mod_Header_Size)
-        return false;
-    constexpr std::string_view Kinds[] = {"M.K.", "M!K!", "6CHN", "8CHN", "6chN", "8chN", "fLT4", "fLT8"};
-    if (!std::ranges::any_of(Kinds, [&](const auto Kind) { return Bytes_Stand_At({Mod_Header_Size - 4, Kind}); }))
-        Parse_Reject();
-    return true;
+    return Signature_Probe({"M.K.", "M!K!", "6CHN", "8CHN", "6chN", "8chN", "fLT4", "fLT8"}, Mod_Header_Size - 4);
 }
 
 bool File_Module::Header_Read()
@@ -71,11 +51,6 @@ bool File_Module::Header_Read()
 }
 
 // ---- S3M
-
-bool File_ScreamTracker3::File_Header_Probe()
-{
-    return Signatures_Probe(48, {{28, "\x1A"}, {44, "SCRM"}});
-}
 
 bool File_ScreamTracker3::Header_Read()
 {
@@ -100,11 +75,6 @@ bool File_ScreamTracker3::Header_Read()
 }
 
 // ---- IT
-
-bool File_ImpulseTracker::File_Header_Probe()
-{
-    return Signatures_Probe(4, {{0, "IMPM"}});
-}
 
 bool File_ImpulseTracker::Header_Read()
 {
@@ -133,11 +103,6 @@ bool File_ImpulseTracker::Header_Read()
 }
 
 // ---- XM
-
-bool File_ExtendedModule::File_Header_Probe()
-{
-    return Signatures_Probe(38, {{0, "Extended Module: "}, {37, "\x1A"}});
-}
 
 bool File_ExtendedModule::Header_Read()
 {

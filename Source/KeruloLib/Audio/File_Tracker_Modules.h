@@ -11,14 +11,6 @@ protected:
     /// True when the header was read whole, and only then anything is set.
     virtual bool Header_Read() = 0;
 
-    /// Waits for that many bytes, and rejects the input unless all of the signatures are there.
-    struct Signature
-    {
-        size_t Offset;
-        std::string_view Bytes;
-    };
-    bool Signatures_Probe(size_t Needed, std::initializer_list<Signature> Signatures);
-    bool Bytes_Stand_At(const Signature& Wanted) const;
     void Module_Accept(std::u16string_view Format);
 };
 
@@ -33,20 +25,23 @@ protected:
 class File_ScreamTracker3 final : public File__Tracker_Module
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"\x1A"}, 28) && Signature_Probe({"SCRM"}, 44); }
     bool Header_Read() override;
 };
 
 class File_ImpulseTracker final : public File__Tracker_Module
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"IMPM"}); }
     bool Header_Read() override;
 };
 
 class File_ExtendedModule final : public File__Tracker_Module
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override
+    {
+        return Signature_Probe({"Extended Module: "}) && Signature_Probe({"\x1A"}, 37);
+    }
     bool Header_Read() override;
 };

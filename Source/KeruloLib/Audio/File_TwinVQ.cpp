@@ -9,15 +9,6 @@ const Element_Table<File_TwinVQ> File_TwinVQ::Chunks = {
     {"NAME", &File_TwinVQ::Title_Read},
 };
 
-bool File_TwinVQ::File_Header_Probe()
-{
-    if (Span_Left() < 4)
-        return false;
-    if (Buffer_Peek_Int32BE() != Element_Code("TWIN").Value)
-        Parse_Reject();
-    return true;
-}
-
 void File_TwinVQ::File_Header_Read()
 {
     Buffer_Skip_Bytes(16); // signature, version, size of the chunks

@@ -6,7 +6,7 @@
 class File_TwinVQ : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"TWIN"}); }
     void File_Header_Read() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;

@@ -12,10 +12,7 @@ constexpr size_t Header_Size = 36;
 
 bool File_Dpg::File_Header_Probe()
 {
-    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
-    if (Bytes.size() >= 4 && !Bytes.starts_with("DPG0"))
-        Parse_Reject();
-    return Bytes.size() >= Header_Size;
+    return Signature_Probe({"DPG0"}) && Span_Left() >= Header_Size;
 }
 
 void File_Dpg::File_Header_Read()

@@ -44,12 +44,7 @@ File_Flv::File_Flv()
 
 void File_Flv::File_Header_Read()
 {
-    const auto Signature = Buffer_Read_Int24BE();
-    if (Span_Is_Healthy() && Signature != 0x464C56) // "FLV"
-    {
-        Parse_Reject();
-        return;
-    }
+    Buffer_Skip_Bytes(3); // signature
     const auto Version = Buffer_Read_Int8();
     const auto Flags = Buffer_Read_Int8();
     const auto Size = Buffer_Read_Int32BE();

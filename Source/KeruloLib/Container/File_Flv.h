@@ -14,6 +14,7 @@ public:
     File_Flv();
 
 protected:
+    bool File_Header_Probe() override { return Signature_Probe({"FLV"}); }
     void File_Header_Read() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;

@@ -11,12 +11,7 @@ constexpr std::string_view Signature = "DMSKM";
 
 bool File_Skm::File_Header_Probe()
 {
-    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
-    if (Bytes.size() < Signature.size())
-        return false;
-    if (!Bytes.starts_with(Signature))
-        Parse_Reject();
-    return true;
+    return Signature_Probe({Signature});
 }
 
 void File_Skm::File_Header_Read()

@@ -60,12 +60,9 @@ bool File_Swf::File_Header_Probe()
 {
     if (Header_Is_Known)
         return true;
-    if (Span_Left() < Header_Size)
+    if (!Signature_Probe({"FWS", "CWS"}) || Span_Left() < Header_Size)
         return false;
-    const auto Signature = Buffer_Peek_Int24BE();
-    if (Signature != Plain && Signature != Compressed)
-        Parse_Reject();
-    else if (Signature == Compressed && Inflation_Wanted())
+    if (Buffer_Peek_Int24BE() == Compressed && Inflation_Wanted())
     {
         Pending_Limit = Input_Size;
         return Buffer_Length >= Input_Size;

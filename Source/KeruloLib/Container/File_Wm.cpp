@@ -41,11 +41,7 @@ File_Wm::File_Wm()
 
 bool File_Wm::File_Header_Probe()
 {
-    if (Buffer_Length < 8)
-        return false;
-    if (Integer_LE<8>(Buffer_Data) != Object_Header)
-        Parse_Reject();
-    return true;
+    return Signature_Probe({"\x30\x26\xB2\x75\x8E\x66\xCF\x11"}); // the identifier of the header object
 }
 
 void File_Wm::Span_Header_Read()

@@ -99,14 +99,7 @@ bool File_Bdmv::Is_Folder() const
 
 bool File_Bdmv::File_Header_Probe()
 {
-    if (Is_Folder())
-        return true;
-    if (Span_Left() < 4)
-        return false;
-    const std::string_view Type(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor, 4);
-    if (std::ranges::find(Types, Type) == std::end(Types))
-        Parse_Reject();
-    return true;
+    return Is_Folder() || Signature_Probe({Types[0], Types[1], Types[2], Types[3]});
 }
 
 void File_Bdmv::Buffer_Parse()

@@ -56,12 +56,7 @@ constexpr std::u16string_view Subpicture_Contents[] = {u"", u"Normal", u"Large",
 
 bool File_Dvdv::File_Header_Probe()
 {
-    if (Span_Left() < Identifier_Size)
-        return false;
-    const std::string_view Identifier(reinterpret_cast<const char*>(Buffer_Data), Identifier_Size);
-    if (Identifier != "DVDVIDEO-VMG" && Identifier != "DVDVIDEO-VTS")
-        Parse_Reject();
-    return Span_Left() >= Sector_Size || Span_Is_Complete();
+    return Signature_Probe({"DVDVIDEO-VMG", "DVDVIDEO-VTS"}) && (Span_Left() >= Sector_Size || Span_Is_Complete());
 }
 
 void File_Dvdv::File_Header_Read()

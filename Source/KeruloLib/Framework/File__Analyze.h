@@ -6,14 +6,16 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <initializer_list>
 #include <span>
+#include <string_view>
 
 /// The base of every format parser.
 ///
 /// The driver opens a parser with the size of the input, feeds it buffers, follows its jumps and closes it. The
 /// framework keeps what wasn't consumed, and calls the parser through the virtual operations below. A parser:
-///  1. overrides File_Header_Probe to test the signature: Parse_Reject when it is another format, false to wait for
-///     more bytes, Parse_Accept when it is sure;
+///  1. overrides File_Header_Probe to test the signature, by Signature_Probe where it can: Parse_Reject when it is
+///     another format, false to wait for more bytes, Parse_Accept when it is sure;
 ///  2. overrides Span_Header_Read to read an element's header and to say Span_Code_Set and Span_Length_Set;
 ///  3. lists its elements in an Element_Table, and reads that from Span_Data_Read;
 ///  4. in each handler reads with the Buffer_ and Bits_ readers, checks Span_Is_Healthy once, then creates streams
@@ -290,6 +292,9 @@ protected:
     size_t Start_Code_Find(size_t From) const;
     /// Synchronises, for a Buffer_Parse that needs it; true when an element begins at the cursor.
     bool Sync_Phase();
+    /// A File_Header_Probe for parsers whose input begins with one of these signatures, or has it at that offset: false
+    /// until it is there, and other inputs are rejected.
+    bool Signature_Probe(std::initializer_list<std::string_view> Signatures, size_t Offset = 0);
     bool Foreign_Signature_Check(); ///< a File_Header_Probe for parsers without a signature of their own
     void Demux_Send(const uint8_t* Data, size_t Size, uint8_t Flag = 0);
 

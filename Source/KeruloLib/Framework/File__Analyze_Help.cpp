@@ -57,6 +57,19 @@ bool File__Analyze::Start_Code_Seek()
     return false;
 }
 
+bool File__Analyze::Signature_Probe(std::initializer_list<std::string_view> Signatures, size_t Offset)
+{
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor, Span_Left());
+    if (Bytes.size() <= Offset)
+        return false;
+    const auto Found = Bytes.substr(Offset);
+    if (std::ranges::any_of(Signatures, [Found](const auto Signature) { return Found.starts_with(Signature); }))
+        return true;
+    if (std::ranges::none_of(Signatures, [Found](const auto Signature) { return Signature.starts_with(Found); }))
+        Parse_Reject();
+    return false;
+}
+
 /// Elementary video streams have no signature, so other formats are told by theirs.
 bool File__Analyze::Foreign_Signature_Check()
 {

@@ -2,20 +2,14 @@
 
 #include "KeruloLib/Framework/Known_Signatures.h"
 
-void File_Archive::Buffer_Parse()
+bool File_Archive::File_Header_Probe()
 {
     constexpr size_t Size_Least = 8; ///< of every one of them
-    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
-    if (Bytes.size() < std::max(Offset + Signature.size(), Size_Least))
-    {
-        Span_Wait_More();
-        return;
-    }
-    if (Bytes.substr(Offset, Signature.size()) != Signature)
-    {
-        Parse_Reject();
-        return;
-    }
+    return Signature_Probe({Signature}, Offset) && Span_Left() >= Size_Least;
+}
+
+void File_Archive::Buffer_Parse()
+{
     Parse_Accept();
     Stream_Field_Set(General_Format, Format);
     Parse_Finish();

@@ -13,6 +13,7 @@ protected:
         , Signature(Archive_Signature)
         , Offset(Signature_Offset)
     {}
+    bool File_Header_Probe() override;
     void Buffer_Parse() override;
 
 private:

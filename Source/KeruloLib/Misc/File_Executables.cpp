@@ -38,15 +38,6 @@ std::u16string_view Machine_Name(std::span<const Machine_Row> Machines, uint16_t
 }
 }
 
-bool File_Elf::File_Header_Probe()
-{
-    if (Span_Left() < 4)
-        return false;
-    if (Buffer_Peek_Int32BE() != 0x7F454C46)
-        Parse_Reject();
-    return true;
-}
-
 void File_Elf::Buffer_Parse()
 {
     Buffer_Skip_Bytes(5);
@@ -75,15 +66,6 @@ void File_Elf::Buffer_Parse()
         Stream_Field_Set(General_Format_Profile, Machine_Name(Elf_Machines, Machine));
     }
     Parse_Finish();
-}
-
-bool File_Mz::File_Header_Probe()
-{
-    if (Span_Left() < 2)
-        return false;
-    if (Buffer_Peek_Int16BE() != 0x4D5A) // "MZ"
-        Parse_Reject();
-    return true;
 }
 
 void File_Mz::Buffer_Parse()

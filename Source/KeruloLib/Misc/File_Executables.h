@@ -6,7 +6,7 @@
 class File_Elf : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"\x7F\x45LF"}); }
     void Buffer_Parse() override;
 };
 
@@ -14,6 +14,6 @@ protected:
 class File_Mz : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"MZ"}); }
     void Buffer_Parse() override;
 };

@@ -4,15 +4,6 @@
 
 // ---- GIF
 
-bool File_Gif::File_Header_Probe()
-{
-    if (Span_Left() < 3)
-        return false;
-    if (Buffer_Peek_Int24BE() != 0x474946) // "GIF"
-        Parse_Reject();
-    return true;
-}
-
 void File_Gif::Buffer_Parse()
 {
     Buffer_Skip_Bytes(3);
@@ -34,15 +25,6 @@ void File_Gif::Buffer_Parse()
 }
 
 // ---- Bitmap
-
-bool File_Bmp::File_Header_Probe()
-{
-    if (Span_Left() < 2)
-        return false;
-    if (Buffer_Peek_Int16BE() != 0x424D) // "BM"
-        Parse_Reject();
-    return true;
-}
 
 void File_Bmp::Buffer_Parse()
 {
@@ -83,15 +65,6 @@ void File_Bmp::Buffer_Parse()
 
 // ---- TIFF
 
-bool File_Tiff::File_Header_Probe()
-{
-    if (Span_Left() < 4)
-        return false;
-    if (const auto Magic = Buffer_Peek_Int32BE(); Magic != 0x49492A00 && Magic != 0x4D4D002A)
-        Parse_Reject();
-    return true;
-}
-
 void File_Tiff::Buffer_Parse()
 {
     Parse_Accept();
@@ -102,15 +75,6 @@ void File_Tiff::Buffer_Parse()
 }
 
 // ---- Icons and cursors
-
-bool File_Ico::File_Header_Probe()
-{
-    if (Span_Left() < 4)
-        return false;
-    if (const auto Magic = Buffer_Peek_Int32BE(); Magic != 0x00000100 && Magic != 0x00000200)
-        Parse_Reject();
-    return true;
-}
 
 void File_Ico::File_Header_Read()
 {

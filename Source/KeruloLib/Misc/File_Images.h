@@ -9,21 +9,21 @@
 class File_Gif : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"GIF"}); }
     void Buffer_Parse() override;
 };
 
 class File_Bmp : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"BM"}); }
     void Buffer_Parse() override;
 };
 
 class File_Tiff : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({{"II*\0", 4}, {"MM\0*", 4}}); }
     void Buffer_Parse() override;
 };
 
@@ -31,7 +31,7 @@ protected:
 class File_Ico : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({{"\0\0\1\0", 4}, {"\0\0\2\0", 4}}); }
     void File_Header_Read() override;
     void Span_Header_Read() override { Span_Length_Set(16); }
     void Span_Data_Read() override;

@@ -24,16 +24,6 @@ const Element_Table<File_Jpeg> File_Jpeg::Segments = {
     {0xFFE0, &File_Jpeg::Application_Read},
 };
 
-bool File_Jpeg::File_Header_Probe()
-{
-    if (Span_Left() < 2)
-        return false;
-    const auto Marker = Buffer_Peek_Int16BE();
-    if (Marker != 0xFFD8 && Marker != 0xFF4F)
-        Parse_Reject();
-    return true;
-}
-
 void File_Jpeg::Span_Header_Read()
 {
     const auto Marker = Buffer_Read_Int16BE();

@@ -13,7 +13,7 @@ public:
     }
 
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"\xFF\xD8", "\xFF\x4F"}); }
     void Span_Header_Read() override;
     void Span_Data_Read() override { Segments.Read(*this); }
 

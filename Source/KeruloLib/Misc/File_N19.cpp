@@ -47,15 +47,7 @@ Text_String Date_Make(const Text_String& Digits)
 
 bool File_N19::File_Header_Probe()
 {
-    if (Span_Left() < 11)
-        return false;
-    const std::string_view Format(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor + 3, 8);
-    if (Format != "STL25.01" && Format != "STL30.01")
-    {
-        Parse_Reject();
-        return true;
-    }
-    return Span_Left() >= Information_Size;
+    return Signature_Probe({"STL25.01", "STL30.01"}, 3) && Span_Left() >= Information_Size;
 }
 
 void File_N19::File_Header_Read()

@@ -4,37 +4,26 @@ const Element_Table<File_Png> File_Png::Chunks = {
     {"IHDR", &File_Png::Ihdr_Read},
 };
 
-bool File_Png::File_Header_Probe()
-{
-    if (Span_Left() < 8)
-        return false;
-    if ((Buffer_Peek_Int64BE() & 0xFFFFFFFF) != 0x0D0A1A0A)
-        Parse_Reject();
-    return true;
-}
-
 void File_Png::File_Header_Read()
 {
     const auto Signature = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(4);
 
-    if (Signature == 0x89504E47)
+    if (Signature == Element_Code("\x89PNG").Value)
     {
         Parse_Accept();
         Stream_Field_Set(General_Format, u"PNG");
         Stream_Create(Stream_Kind::Image);
     }
-    else if (Signature == 0x8A4D4E47 || Signature == 0x8B4A4E47)
+    else
     {
-        const auto Format = Signature == 0x8A4D4E47 ? u"MNG" : u"JNG";
+        const auto Format = Signature == Element_Code("\x8AMNG").Value ? u"MNG" : u"JNG";
         Parse_Accept();
         Stream_Create(Stream_Kind::Image);
         Stream_Field_Set(Image_Format, Format);
         Stream_Field_Set(Image_Codec, Format);
         Parse_Finish();
     }
-    else
-        Parse_Reject();
 }
 
 void File_Png::Span_Header_Read()

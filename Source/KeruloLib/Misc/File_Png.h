@@ -6,7 +6,10 @@
 class File_Png final : public File__Analyze
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override
+    {
+        return Signature_Probe({"\x89PNG\r\n\x1A\n", "\x8AMNG\r\n\x1A\n", "\x8BJNG\r\n\x1A\n"});
+    }
     void File_Header_Read() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override { Chunks.Read(*this); }

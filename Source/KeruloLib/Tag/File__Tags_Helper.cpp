@@ -149,14 +149,9 @@ bool File__Tags_Helper::Tag_Parser_Feed()
     }
 }
 
-bool File__Tags_Helper::Signature_Probe(std::string_view Signature)
+bool File__Tags_Helper::Signature_Probe(std::initializer_list<std::string_view> Signatures)
 {
-    if (!Tag_Parser_Feed())
-        return false;
-    const size_t Left = Buffer_Length - std::min(Buffer_Cursor, Buffer_Length);
-    if (!Signature.starts_with(Chars(Buffer_Data + Buffer_Cursor, std::min(Left, Signature.size()))))
-        Parse_Reject();
-    return Left >= Signature.size();
+    return Tag_Parser_Feed() && File__Analyze::Signature_Probe(Signatures);
 }
 
 void File__Tags_Helper::Tag_Open(Tag Kind)

@@ -41,8 +41,8 @@ protected:
     }
     /// Reads the tags that begin at Buffer_Cursor, and moves behind them. False: wait for more bytes.
     bool Tag_Parser_Feed();
-    /// A File_Header_Probe for formats that begin with a signature, which may stand behind tags.
-    bool Signature_Probe(std::string_view Signature);
+    /// The same for a signature that may stand behind tags.
+    bool Signature_Probe(std::initializer_list<std::string_view> Signatures);
     /// Takes over what the tags before the first frame said.
     void Tag_Parser_Merge();
     /// Counts the tags into the size of the General stream, and out of that of the Audio stream.

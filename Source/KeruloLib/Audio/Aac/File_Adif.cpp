@@ -3,15 +3,6 @@
 #include "KeruloLib/Audio/Aac/Aac_Stream.h"
 #include "KeruloLib/Framework/Element_Table.h"
 
-bool File_Adif::File_Header_Probe()
-{
-    if (!Tag_Parser_Feed() || Buffer_Length - Buffer_Cursor < 4)
-        return false;
-    if (Integer_BE<4>(Buffer_Data + Buffer_Cursor) != Element_Code("ADIF").Value)
-        Parse_Reject();
-    return true;
-}
-
 void File_Adif::File_Header_Read()
 {
     Buffer_Skip_Bytes(4);

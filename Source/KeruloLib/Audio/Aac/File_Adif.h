@@ -6,6 +6,6 @@
 class File_Adif : public File__Tags_Helper
 {
 protected:
-    bool File_Header_Probe() override;
+    bool File_Header_Probe() override { return Signature_Probe({"ADIF"}); }
     void File_Header_Read() override;
 };

@@ -6,6 +6,6 @@
 class File_Als final : public File__Lossless
 {
 protected:
-    bool File_Header_Probe() override { return Signature_Probe({"ALS\0", 4}); }
+    bool File_Header_Probe() override { return Signature_Probe({{"ALS\0", 4}}); }
     void File_Header_Read() override;
 };

@@ -6,7 +6,7 @@
 class File_Ape final : public File__Lossless
 {
 protected:
-    bool File_Header_Probe() override { return Signature_Probe("MAC "); }
+    bool File_Header_Probe() override { return Signature_Probe({"MAC "}); }
     void File_Header_Read() override;
     void Streams_Conclude() override;
 };

@@ -24,13 +24,8 @@ File_Flac::File_Flac()
 
 bool File_Flac::File_Header_Probe()
 {
-    if (!Ogg_Mapping_Prefix)
-        return Signature_Probe(Signature);
-    if (Span_Left() < Ogg_Mapping_Size + Signature.size())
-        return false;
-    if (std::memcmp(Buffer_Data + Buffer_Cursor + Ogg_Mapping_Size, Signature.data(), Signature.size()) != 0)
-        Parse_Reject();
-    return true;
+    return Ogg_Mapping_Prefix ? File__Analyze::Signature_Probe({Signature}, Ogg_Mapping_Size)
+                              : Signature_Probe({Signature});
 }
 
 void File_Flac::File_Header_Read()

@@ -7,7 +7,7 @@
 class File_Tak final : public File__Tags_Helper
 {
 protected:
-    bool File_Header_Probe() override { return Signature_Probe("tBaK"); }
+    bool File_Header_Probe() override { return Signature_Probe({"tBaK"}); }
     void File_Header_Read() override { Buffer_Skip_Bytes(4); }
     void Span_Header_Read() override;
     void Span_Data_Read() override { Blocks.Read(*this); }

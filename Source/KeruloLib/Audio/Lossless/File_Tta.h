@@ -6,7 +6,7 @@
 class File_Tta final : public File__Lossless
 {
 protected:
-    bool File_Header_Probe() override { return Signature_Probe("TTA1"); }
+    bool File_Header_Probe() override { return Signature_Probe({"TTA1"}); }
     void File_Header_Read() override;
     void Streams_Conclude() override;
 };
