@@ -85,8 +85,7 @@ void Analysis_Core::File_Record_New(size_t File)
     File_Current = File;
     if (File >= File_Frames_List.size())
         File_Frames_List.resize(File + 1);
-    if (!File_Frames_List[File])
-        File_Frames_List[File] = std::make_unique<File_Frames>();
+    File_Frames_List[File] = std::make_unique<File_Frames>();
 }
 
 void Analysis_Core::Frame_Add(const Event_DvDif_Frame& Event)

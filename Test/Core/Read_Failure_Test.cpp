@@ -1,6 +1,7 @@
 #include "Support/Avi_File.h"
 #include "Support/Dv_Frames.h"
 #include "Support/Failing_Drive.h"
+#include "Support/Failing_Memory.h"
 #include "Support/File_Reports.h"
 #include "Support/Mov_File.h"
 #include "Support/Mxf_File.h"
@@ -153,6 +154,38 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
             Expect_Frames(Summary_Of(Name), true); // the sectors beside it
         }
     }
+}
+
+/// Wherever the memory runs out, the file counts as one that couldn't be read, and the others are analysed.
+TEST(Read_Failure, Of_Memory_Ends_One_File)
+{
+    constexpr size_t Before_Analysis = 200; ///< requests made for the list and the name
+    const auto Frames = Frames_Make(10);
+    const Temporary_Folder Folder;
+    Folder.File_Make("tape.mxf", Mxf_File{.Duration = Frames.size()}.Bytes(Frames));
+    const auto Movie = Folder.File_Make("movie.mxf", Mxf_File{.Duration = 10, .Address = "tape.mxf"}.Bytes({}));
+    const auto Sound_Summary = Summary_Of(Movie);
+    ASSERT_NE(Sound_Summary.find("Frame Count: 10\n"), std::string::npos) << Sound_Summary;
+
+    const std::string Between = "\n" + std::string(75, '*') + "\n\n";
+
+    Analysis_Core Core;
+    bool Has_Failed = true;
+    size_t Failures = 0;
+    for (size_t Request = Before_Analysis; Has_Failed; Request += 1 + Request / 50, Failures += Has_Failed)
+    {
+        Core.Session_Start();
+        {
+            const Failing_Memory Memory(Request);
+            Core.List().Names_Add(Movie);
+            Has_Failed = Failing_Memory::Has_Failed();
+        }
+        Core.List().Names_Add(Movie);
+        const std::string First =
+            Has_Failed ? "This file could not be read: " + Movie.Utf8_Encode() + "\n" : Sound_Summary;
+        EXPECT_EQ(Core.Summary_Text(), First + Between + Sound_Summary) << Request;
+    }
+    EXPECT_GT(Failures, 50U);
 }
 
 TEST(Read_Failure, Leaves_A_File_Its_Name)

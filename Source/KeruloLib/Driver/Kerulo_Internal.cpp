@@ -5,6 +5,7 @@
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
+#include <exception>
 
 namespace
 {
@@ -104,21 +105,38 @@ Text_String Kerulo_Internal::Setting_Apply(const Text_String& Key, const Text_St
 size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
 {
     Settings.Progress_Set(0);
+    const bool Is_First = Nested_Sources.empty();
     bool Analysed = false;
-    if (Nested_Sources.size() < Nested_Limit)
+    try
     {
-        const auto Identity = Platform::Directory_Identity(Name);
-        if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) == Nested_Sources.end())
-        {
-            Nested_Sources.push_back({Identity, this});
-            Analysed = Nested_Sources.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
-            Nested_Sources.pop_back();
-            if (Nested_Sources.empty())
-                Nested_Results.clear();
-        }
+        Analysed = Source_Analyse(Name);
     }
+    catch (const std::exception&)
+    {
+        // Memory that ran out, as a rule. It ends the file that the host opened, with those that it refers to, but not
+        // the host.
+        if (!Is_First)
+            throw;
+        Nested_Sources.clear();
+        Analysis_Abandon(Name);
+    }
+    if (Is_First)
+        Nested_Results.clear();
     Settings.Progress_Set(1);
     return Analysed ? Field_Count(Stream_Kind::General) : 0;
+}
+
+bool Kerulo_Internal::Source_Analyse(const Text_String& Name)
+{
+    if (Nested_Sources.size() >= Nested_Limit)
+        return false;
+    const auto Identity = Platform::Directory_Identity(Name);
+    if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) != Nested_Sources.end())
+        return false;
+    Nested_Sources.push_back({Identity, this});
+    const bool Analysed = Nested_Sources.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
+    Nested_Sources.pop_back();
+    return Analysed;
 }
 
 /// An analysis within another one, which may have met the file before.

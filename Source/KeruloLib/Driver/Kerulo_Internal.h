@@ -48,12 +48,15 @@ private:
 
     static bool Stop_Is_Wanted();
     static void File_Open_Send(const Text_String& Name);
+    bool Source_Analyse(const Text_String& Name);
     bool File_Analyse(const Text_String& Name);
     bool Folder_Analyse(const Text_String& Name);
     bool File_Analyse_Once(const Text_String& Name, const UInt128& Identity);
     void File_Start_Send(uint64_t Size) const;
     bool File_Feed(Disk_File& File, const Text_String& Name);
     bool Parser_Detect(Disk_File& File, const Text_String& Name);
+    void Unreadable_Describe(const Text_String& Name);
+    void Analysis_Abandon(const Text_String& Name);
     void Read_Failure_Set(std::u16string_view Extent);
 
     const Thread* Runner = nullptr;

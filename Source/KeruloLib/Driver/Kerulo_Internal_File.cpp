@@ -39,13 +39,30 @@ bool Kerulo_Internal::File_Analyse(const Text_String& Name)
     File_Open_Send(Name);
     if (!File.Is_Open())
     {
-        Parser_Create(u"Unknown");
-        Buffer_Begin(Unknown, Name);
-        Read_Failure_Set(u"All");
-        Buffer_End();
+        Unreadable_Describe(Name);
         return false;
     }
     return (Parser_Create(Parser_By_Extension(Name)) && File_Feed(File, Name)) || Parser_Detect(File, Name);
+}
+
+void Kerulo_Internal::Unreadable_Describe(const Text_String& Name)
+{
+    Parser_Create(u"Unknown");
+    Buffer_Begin(Unknown, Name);
+    Read_Failure_Set(u"All");
+    Buffer_End();
+}
+
+/// Of a file whose analysis failed in its middle nothing is kept, and the host hears of it anew.
+void Kerulo_Internal::Analysis_Abandon(const Text_String& Name)
+{
+    {
+        const Section_Lock_Scope Scope(Instance_Lock);
+        Parser.reset();
+        Streams.Clear();
+    }
+    File_Start_Send(0);
+    Unreadable_Describe(Name);
 }
 
 /// A folder that stands for a disc: the parser reads its files.

@@ -12,7 +12,8 @@ inline constexpr uint32_t Event_File_Jump_Code = 0x00700500;
 inline constexpr uint32_t Event_File_Open_Code = 0x00700600;
 inline constexpr uint32_t Event_Demux_Code = 0x00AF0000;
 
-/// Once for each analysed file, before its format is chosen.
+/// Once for each analysed file, before its format is chosen; again when its analysis failed, and all that was told of
+/// it is void.
 struct Event_File_Start
 {
     uint32_t Code = Event_File_Start_Code;
