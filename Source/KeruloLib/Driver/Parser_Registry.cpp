@@ -78,6 +78,13 @@ std::unique_ptr<File__Analyze> Make()
     return std::make_unique<Parser>();
 }
 
+std::unique_ptr<File__Analyze> Make_Late_Dv()
+{
+    auto Parser = std::make_unique<File_DvDif>();
+    Parser->May_Begin_Late = true;
+    return Parser;
+}
+
 // The formats in the order in which they are tried, which decides what a file is that several parsers would accept.
 constexpr Parser_Row Rows[] = {
     {u"Bdav", Make<File_Bdav>},
@@ -151,6 +158,7 @@ constexpr Parser_Row Rows[] = {
     {u"Tar", Make<File_Tar>},
     {u"Zip", Make<File_Zip>},
     {u"Other", Make<File_Other>},
+    {u"", Make_Late_Dv},
     {u"Unknown", Make<File_Unknown>},
     // Nothing comes this far: these are reached by name.
     {u"Mpeg4_AudioSpecificConfig", Make<File_Mpeg4_AudioSpecificConfig>},

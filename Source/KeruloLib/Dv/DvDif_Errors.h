@@ -46,7 +46,7 @@ inline constexpr size_t DvDif_Error_Count = std::size(DvDif_Errors);
 inline constexpr size_t DvDif_Error_Columns = 10; ///< that each report of a frame has for digits, and for comments
 static_assert(DvDif_Error_Count <= DvDif_Error_Columns);
 static_assert(std::ranges::all_of(DvDif_Errors, [](const DvDif_Error& Error) {
-    return Error.Summary && Error.Percent && Error.Event && Error.Column && Error.Help;
+    return *Error.Summary && *Error.Percent && *Error.Event && *Error.Column && *Error.Help;
 }));
 
 constexpr char DvDif_Error_Digit(size_t Error)

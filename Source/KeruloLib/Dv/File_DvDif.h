@@ -32,6 +32,9 @@ public:
     File_DvDif();
     ~File_DvDif() override;
 
+    /// Every format has refused the file: some foreign bytes may stand before the first frame.
+    bool May_Begin_Late = false;
+
     // What a container may set before it feeds the stream.
     bool Audio_Ignore = false;             ///< the audio of the stream isn't described
     std::vector<Stts_Range> Stts_Ranges;   ///< samples of another duration than the usual one
@@ -70,6 +73,8 @@ private:
 
     // ---- Order of the blocks (File_DvDif_Blocks.cpp)
 
+    bool Beginning_Find();
+    bool Is_Archive() const;
     size_t Blocks_Read(const uint8_t* Begin, const uint8_t* End, bool Is_Rest);
     const uint8_t* Video_Blocks_Scan(const uint8_t* Begin, const uint8_t* End);
     void Rest_Read();
@@ -95,16 +100,17 @@ private:
     void Samples_Empty_Pass(uint64_t Number);
     const Stts_Range* Stts_Range_Find() const;
 
-    size_t Place = 0;         ///< of the next block within its sequence
-    size_t In_Order = 0;      ///< blocks that stood where they should, one after the other
-    bool Order_Lost = true;   ///< the next block doesn't follow the last one
-    uint32_t Id_Last = 0;     ///< of the last block, with the byte behind it
-    bool Gap_Open = false;    ///< what comes is no DV, or out of step
-    uint64_t Gap_Size = 0;    ///< in bytes
-    bool Is_Sampled = false;  ///< a container tells the frames
-    uint64_t Lead_Blocks = 0; ///< that stand before the first one with data
-    uint64_t Lead_Frames = 0; ///< the same of samples
-    bool Is_Enough = false;   ///< nothing more is read
+    size_t Place = 0;           ///< of the next block within its sequence
+    size_t In_Order = 0;        ///< blocks that stood where they should, one after the other
+    bool Order_Lost = true;     ///< the next block doesn't follow the last one
+    uint32_t Id_Last = 0;       ///< of the last block, with the byte behind it
+    bool Gap_Open = false;      ///< what comes is no DV, or out of step
+    uint64_t Gap_Size = 0;      ///< in bytes
+    bool Is_Sampled = false;    ///< a container tells the frames
+    uint64_t Lead_Blocks = 0;   ///< that stand before the first one with data
+    uint64_t Lead_Frames = 0;   ///< the same of samples
+    bool Is_Enough = false;     ///< nothing more is read
+    bool Is_Found_Late = false; ///< behind foreign bytes
     /// The bytes before those that are read next.
     std::array<uint8_t, Block_Size> Block_Last = {};
 

@@ -88,6 +88,49 @@ bool Blocks_Follow(const uint8_t* Block)
 /// In this many bytes at the beginning of a file DV must be found.
 constexpr size_t Beginning_Size = 4 * Sequence_Blocks * Block_Size;
 constexpr size_t Blocks_Follow_Size = 2 * Block_Size + Id_Read_Size;
+
+/// Where three blocks follow one another first; the end when they don't.
+const uint8_t* Blocks_Search(const uint8_t* Byte, const uint8_t* End)
+{
+    for (; static_cast<size_t>(End - Byte) >= Blocks_Follow_Size; Byte++)
+        if (Blocks_Follow(Byte))
+            return Byte;
+    return End;
+}
+
+/// Foreign bytes before the first frame, and those behind them that show whether it is followed by others: the largest
+/// frame, and the sequence behind it.
+constexpr size_t Foreign_Size_Maximum = 64 * 1024;
+constexpr size_t Frames_Shown_Size = (4 * 12 + 1) * Sequence_Blocks * Block_Size;
+
+/// Whether frames stand one behind the other here. A container of DV has something between them.
+bool Frames_Follow(const uint8_t* Block, const uint8_t* End)
+{
+    const auto Size = static_cast<size_t>(End - Block);
+    size_t Foreign_Size = 0;
+    size_t Frames_Ended = 0;
+    size_t Place = Place_Of(Id_Of(Block));
+    while (static_cast<size_t>(End - Block) >= Block_Size + Id_Read_Size)
+    {
+        const uint8_t* const Next = Block + Block_Size;
+        Place = Place_After(Place);
+        if (!(Id_Of(Next) & Id_Bits) || Id_Fits(Id_Of(Next), Place))
+        {
+            Frames_Ended += !Place && (Next[1] & 0xFC) == 0x04; // sequence 0 of the first DIF channel
+            Block = Next;
+            continue;
+        }
+        Block = Blocks_Search(Next, End);
+        Foreign_Size += static_cast<size_t>(Block - Next);
+        if (Block == End)
+            break;
+        Place = Place_Of(Id_Of(Block));
+        if (Block != Next && !Place && !(Block[1] >> 4))
+            return false;
+    }
+    const bool Is_Ended = static_cast<size_t>(End - Block) == Block_Size && Place + 1 == Sequence_Blocks;
+    return (Frames_Ended || Is_Ended) && Foreign_Size <= Size / 8;
+}
 }
 
 void File_DvDif::Buffer_Parse()
@@ -97,10 +140,48 @@ void File_DvDif::Buffer_Parse()
         Has_Callback = Settings->Callback_Is_Set();
         Settings->Progress_Report(Buffer_Origin, Input_Size);
     }
-    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
-    Span_Offset = Blocks_Read(Begin, Begin + Span_Size, false);
+    if (May_Begin_Late && !Beginning_Find())
+        return;
+    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor + Span_Offset;
+    Span_Offset += Blocks_Read(Begin, Buffer_Data + Buffer_Cursor + Span_Size, false);
     if (Is_Enough)
         Parse_Finish();
+}
+
+/// Passes over foreign bytes at the beginning. False: there is no DV, or more must be known first.
+bool File_DvDif::Beginning_Find()
+{
+    const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
+    if (Span_Size < Foreign_Size_Maximum + Frames_Shown_Size && Buffer_Origin + Buffer_Length < Input_Size)
+        return false;
+    const uint8_t* const Foreign_End = Begin + std::min(Span_Size, Foreign_Size_Maximum + Blocks_Follow_Size);
+    const uint8_t* const Found = Blocks_Search(Begin, Foreign_End);
+    May_Begin_Late = false;
+    Is_Found_Late = Found != Foreign_End && !Is_Archive() && Frames_Follow(Found, Begin + Span_Size);
+    if (!Is_Found_Late)
+        Parse_Reject();
+    Span_Offset = static_cast<size_t>(Found - Begin);
+    return Is_Found_Late;
+}
+
+/// Archives and disc images hold a tape as it is, behind their own beginning.
+bool File_DvDif::Is_Archive() const
+{
+    static constexpr struct
+    {
+        uint64_t Offset;
+        std::string_view Text;
+    } Signatures[] = {
+        {0, "!<arch>\n"},  // ar
+        {0, "0707"},       // cpio
+        {0, "\xC7\x71"},   // the same in binary
+        {0x8001, "CD001"}, // ISO 9660
+    };
+    return std::ranges::any_of(Signatures, [this](const auto& Signature) {
+        const uint64_t Offset = Signature.Offset - Buffer_Origin;
+        return Signature.Offset >= Buffer_Origin && Offset + Signature.Text.size() <= Buffer_Length &&
+               !std::memcmp(Buffer_Data + Offset, Signature.Text.data(), Signature.Text.size());
+    });
 }
 
 /// Reads whole blocks, and tells how many bytes it is done with: some blocks are only understood with the next one.
@@ -290,7 +371,8 @@ void File_DvDif::Stream_Begin(uint64_t Position)
 bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uint8_t* End, bool Is_Rest)
 {
     const auto Left = static_cast<size_t>(End - Block);
-    const bool Is_Foreign_Possible = !Is_Accepted() && !Is_Subparser; // a container knows what it holds
+    const bool Is_Foreign_Possible =
+        !Is_Accepted() && !Is_Subparser && !Is_Found_Late; // a container knows what it holds
     const bool Is_Searchable = Left >= Beginning_Size || Buffer_Origin + Buffer_Length >= Input_Size;
     if (Left < (Is_Rest ? Block_Size + Id_Read_Size : Blocks_Follow_Size) || (Is_Foreign_Possible && !Is_Searchable))
     {
@@ -305,7 +387,8 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uin
         Order_Lost = true;
         return true;
     }
-    const bool Is_Foreign = Is_Foreign_Possible && !Gap_Is_Of_Dv(Block, Block + std::min(Left, Beginning_Size));
+    const bool Is_Foreign =
+        Is_Foreign_Possible && (Is_Archive() || !Gap_Is_Of_Dv(Block, Block + std::min(Left, Beginning_Size)));
     In_Order = 0;
     if (Is_Foreign)
     {

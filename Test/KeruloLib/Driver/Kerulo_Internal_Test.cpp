@@ -1,6 +1,7 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 
 #include "KeruloLib/Settings/Event.h"
+#include "Support/Dv_Frames.h"
 #include "Support/Media.h"
 #include "Support/Temporary_Folder.h"
 
@@ -53,6 +54,15 @@ TEST(Kerulo_Internal, Files_That_Refer_To_Each_Other_End)
     EXPECT_EQ(Deep.Analyse(Deep.Names[0]), 1U);
     EXPECT_EQ(Deep.Started, 16U);
     EXPECT_EQ(Deep.Refused, 1U);
+}
+
+TEST(Kerulo_Internal, Dv_Behind_Foreign_Bytes_Is_Found_When_No_Format_Takes_The_File)
+{
+    const Temporary_Folder Folder;
+    const auto Name = Folder.File_Make("tape", std::string(512, '\0') + Dv_Stream_Make({}, 3));
+    Kerulo_Internal Analysis;
+    EXPECT_EQ(Analysis.Analysis_Start(Name), 1U);
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::General, 0, u"Format"), u"DV");
 }
 
 TEST(Kerulo_Internal, Fields_Are_Found_By_Old_And_New_Names)

@@ -21,6 +21,7 @@ public:
         bool Frames = true;   ///< the analysis is on
         bool Callback = true; ///< and a host receives its frames
         std::vector<Stts_Range> Stts_Ranges = {};
+        bool May_Begin_Late = false;
     };
 
     explicit Analysis(const std::string& Stream)
@@ -36,6 +37,7 @@ public:
                 u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
                     u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
         Parser.Stts_Ranges = Chosen.Stts_Ranges;
+        Parser.May_Begin_Late = Chosen.May_Begin_Late;
         Parser.Stream_Tables_Attach(&Settings);
         Parser.Input_Open(Stream.size());
         // Each piece is copied, so that the sanitizer sees who reads past its end.
@@ -497,6 +499,28 @@ TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
         EXPECT_FALSE(Found.Is_Accepted);
         EXPECT_EQ(Found.Frames, "");
     }
+}
+
+TEST(File_DvDif, Foreign_Bytes_Before_The_First_Frame_Are_Passed_Over)
+{
+    const std::string Tape = Dv_Stream_Make({.Recording = true}, 14, Frame_Spoil);
+    const Analysis Sound(Tape);
+    const std::string Foreign[] = {
+        "\x55", std::string(512, '\0'), std::string(1000, '\xFF'), std::string(65536, '\x12')};
+    for (const std::string& Bytes : Foreign)
+        for (const size_t Piece : {size_t{4096}, size_t{1} << 20})
+        {
+            const Analysis Found(Bytes + Tape, {.Piece = Piece, .May_Begin_Late = true});
+            EXPECT_EQ(Found.Frames, Sound.Frames) << Bytes.size();
+            EXPECT_EQ(Found.Description(), Sound.Description()) << Bytes.size();
+        }
+
+    // A container has something before each frame; others hold a tape as it is.
+    std::string Container;
+    for (size_t Begin = 0; Begin < Tape.size(); Begin += 144000)
+        Container += "frame" + Tape.substr(Begin, 144000);
+    for (const std::string& Other : {Container, "!<arch>\n" + Tape, std::string(70000, '\x12') + Tape})
+        EXPECT_FALSE(Analysis(Other, {.May_Begin_Late = true}).Is_Accepted);
 }
 
 TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
