@@ -33,6 +33,9 @@ Make sound.wav "${Sound[@]}" "${Short[@]}" "${Tags[@]}" -write_bext 1
 Make rf64.wav "${Sound[@]}" "${Short[@]}" -rf64 always
 Make sound.w64 "${Sound[@]}" "${Short[@]}"
 Make sound.aiff "${Sound[@]}" "${Short[@]}" "${Tags[@]}" -write_id3v2 1
+Make video.mkv "${Picture[@]}" "${Sound[@]}" "${Short[@]}" "${Tags[@]}"
+Make video.mxf "${Picture[@]}" "${Short[@]}"
+Make video.asf "${Picture[@]}" "${Sound[@]}" "${Short[@]}" "${Tags[@]}"
 Make picture.png "${Picture[@]}" -frames:v 1
 [[ -z $Seeds_Program ]] || "$Seeds_Program" "$Folder"
 
