@@ -42,6 +42,10 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         Raw += Frame;
     const std::string Movie = Mov_File(Frames).Bytes(Mov_File::Layout::Header_Last);
 
+    // As large as that of an hour.
+    std::string Indexed = Avi.Bytes.substr(0, Avi.Bytes.rfind("idx1")) + Riff_Chunk("idx1", std::string(3000000, '0'));
+    Indexed.replace(4, 4, Number_LE(Indexed.size() - 8, 4));
+
     std::string Shifted = Movie;
     Shifted[Movie.rfind("stsd") - 1] ^= 1; // its size
     const std::string Hollow =
@@ -70,6 +74,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
             {"Frame Count: 40\n", "DIF incoherency: 20 frames", Part_Lost}},
         {"gone.dv", Raw, 4 * Frame_Size, To_The_End, {Part_Lost, Frames_Lost}},
         {"gone.avi", Avi.Bytes, Avi.Frame_Offsets[4], To_The_End, {Part_Lost, Frames_Lost}},
+        {"indexless.avi", Indexed, Indexed.size() - 2900000, To_The_End, {"Frame Count: 40\n", Part_Lost}},
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
         {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End,
             {"Frame Count: 30\n", Part_Lost}}, // an interrupted capture

@@ -42,6 +42,7 @@ private:
     void Inform_Refresh(Stream_Kind Kind, size_t Pos);
 
     bool Parser_Create(std::u16string_view Name);
+    Parse_State Buffer_End_Early(uint64_t Size);
     Parse_State Parse_State_Read() const;
     void Parser_Move(uint64_t Offset);
     void Trials_Winner_Take();

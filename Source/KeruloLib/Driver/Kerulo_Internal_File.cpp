@@ -134,7 +134,13 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
 
         const size_t Count = File.Bytes_Read_On(Block.get(), Block_Size);
         if (!Count)
-            break;
+        {
+            if (Position < Size)
+                Parsed = Buffer_End_Early(Size);
+            if (Position >= Size || Parsed.Jump_Target == Unknown)
+                break;
+            continue;
+        }
         Position += Count;
         Parsed = Buffer_Feed(Block.get(), Count);
     }
@@ -146,6 +152,15 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
     if (File.Is_Damaged())
         Read_Failure_Set(Parser->Stream_Field_Get(0, General_Format).empty() ? u"All" : u"Parts");
     return Buffer_End();
+}
+
+/// Nothing more can be read, but the parser may have left something before this place.
+Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_End_Early(uint64_t Size)
+{
+    const Section_Lock_Scope Scope(Instance_Lock);
+    Parser->Input_Reset();
+    Parser->Parse_Jump(Size);
+    return Parse_State_Read();
 }
 
 /// For the host: which part of the file could not be read.
