@@ -121,7 +121,8 @@ void File_Riff::Info_Tag_Read()
     }
     if (Tag->Field == General_Recorded_Date || Tag->Field == General_Mastered_Date)
         Text.Date_Text8_Assign(Buffer_Read_Bytes(Span_Left()).c_str());
-    Stream_Field_Set(Tag->Field, Text);
+    // The artist of a film is its director.
+    Stream_Field_Set(Tag->Field == General_Director && !Is_Avi ? General_Performer : Tag->Field, Text);
 }
 
 void File_Riff::Info_Id3_Read()

@@ -123,6 +123,11 @@ TEST(File_Riff, Tags)
         {"General 0 Title=My film", "General 0 Recorded_Date=UTC 2009-05-06 07:08:09", "General 0 IXYZ=abc",
             "General 0 EncodedBy=A / B", "General 0 Copyright=Zo\xC3\xAB", "General 0 Encoded_Library=Some Writer"});
 
+    // The artist of a film is its director, that of a sound its performer.
+    const auto Artist = Riff_List("INFO", Riff_Chunk("IART", "Jo"));
+    Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Artist)), {"General 0 Director=Jo"});
+    Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Artist, "d")), {"General 0 Performer=Jo"});
+
     const auto Texts = "Song\0Singer\0Album\0x\0Genre\0Comment\0"s;
     const auto Trailer = Texts + Number_LE(7, 4) + Number_LE(Texts.size() + 12, 4) + "W3DI";
     Lines_Expect(Feed_Every_Way<File_Riff>(Avi_Make(Info) + Trailer),
