@@ -135,7 +135,7 @@ private:
     void Movi_Chunk_Read();
     void Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off);
     void Movi_Chunk_Feed();
-    void Movi_Text_Header_Skip();
+    void Movi_Text_Begin();
     void Movi_Need_Check(Riff_Stream_Record& Stream);
     void Movi_Navigate();
     bool Movi_Is_Parent() const ///< of the chunk whose header is being read

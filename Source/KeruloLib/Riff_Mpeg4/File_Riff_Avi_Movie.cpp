@@ -96,7 +96,8 @@ void File_Riff::Movi_Chunk_Read()
 
     auto* const Stream = Stream_Find(Span_Code);
     if (!Stream || (Stream->Is_Dv && Payload_Size == Index_Flag_Keyframe) ||
-        (Stream->Data_Is_Wanted() && Stream->Parser->Payload_Whole && !Span_Whole_Or_Wait()))
+        (Stream->Data_Is_Wanted() && (Stream->Parser->Payload_Whole || Stream->Kind == Stream_Kind::Text) &&
+            !Span_Whole_Or_Wait()))
         return;
     constexpr uint64_t Code_Audio = 0x7762; // "wb"
     if (Stream->Is_Dv && (Span_Code & 0xFFFF) == Code_Audio)
@@ -119,7 +120,7 @@ void File_Riff::Movi_Chunk_Read()
     }
     Movi_Stream = Stream;
     if (Stream->Kind == Stream_Kind::Text)
-        Movi_Text_Header_Skip();
+        Movi_Text_Begin();
     Movi_Chunk_Feed();
 }
 
@@ -157,11 +158,13 @@ void File_Riff::Movi_Chunk_Feed()
         Movi_Navigate();
 }
 
-void File_Riff::Movi_Text_Header_Skip()
+/// A chunk holds all of the subtitles.
+void File_Riff::Movi_Text_Begin()
 {
-    Buffer_Skip_Bytes(7);
+    Buffer_Skip_Bytes(7); // "GAB2", a zero, number of the name
     Buffer_Skip_Bytes(Buffer_Read_Int32LE());
-    Buffer_Skip_Bytes(6);
+    Buffer_Skip_Bytes(6); // number of the text, and its size
+    Subparser_Open(Movi_Stream->Parser.get(), Payload_Left());
 }
 
 void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)

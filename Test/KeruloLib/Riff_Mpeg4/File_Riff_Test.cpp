@@ -145,6 +145,20 @@ TEST(File_Riff, Tags)
         Lines_Expect(Found, {"General 0 Copyright=First", "General 0 EncodedBy=A / B"});
 }
 
+TEST(File_Riff, Subtitles)
+{
+    std::string Text;
+    for (const std::string Number : {"1", "2", "3", "4", "5", "6", "7", "8", "9"})
+        Text += Number + "\n00:00:0" + Number + ",000 --> 00:00:0" + Number + ",900\nWhat somebody says there\n\n";
+    const auto Chunk =
+        "GAB2\0\2\0"s + Number_LE(8, 4) + "n\0a\0m\0e\0"s + Number_LE(4, 2) + Number_LE(Text.size(), 4) + Text;
+    const auto Stream = Riff_List("strl", Riff_Chunk("strh", "txts" + std::string(52, '\0')) + Riff_Chunk("strf", ""));
+    Lines_Expect(
+        Feed_Every_Way<File_Riff>(Avi_Make(
+            Riff_List("hdrl", Stream) + Riff_List("movi", Riff_Chunk("00tx", Chunk)) + Riff_Chunk("idx1", ""))),
+        {"Text 0 Format=SubRip"});
+}
+
 /// Without a parser for the video the indexes tell its size and duration.
 TEST(File_Riff, Video_Counted)
 {
