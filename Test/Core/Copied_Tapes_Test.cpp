@@ -1,0 +1,84 @@
+#include "Core/Analysis_Core.h"
+#include "Support/Dv_Frames.h"
+#include "Support/Media.h"
+#include "Support/Temporary_Folder.h"
+
+// Tapes are copied from one file into another, and each program writes its times and its empty frames in its own way.
+// What was wrong with the transfer is the same in every copy.
+
+namespace
+{
+struct Copy_Way
+{
+    std::string Name;
+    std::string Extension;
+    std::string Options = {};
+};
+const Copy_Way Ways[] = {
+    {"avi", "avi"}, {"mov", "mov"}, {"mov600", "mov", "-video_track_timescale 600"}, {"mkv", "mkv"}, {"mxf", "mxf"}};
+
+std::string Reports_Of(const Text_String& Name)
+{
+    Analysis_Core Core;
+    Core.Verbosity = 1;
+    Core.Session_Start();
+    Core.List().Names_Add(Name);
+    return Core.Summary_Text() + Core.ByFrame_Table_Text(0);
+}
+
+class Copied_Tape : public testing::TestWithParam<std::tuple<std::string, bool>>
+{
+protected:
+    /// Copies a file in every way at once; the names begin with that of the file.
+    void Copy(const std::string& Source, bool With_Sound)
+    {
+        const auto Path = [this](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
+        std::string Command = "ffmpeg -nostdin -v error -i" + Path(Source);
+        for (const auto& Way : Ways)
+            Command += " -map 0:v" + std::string(With_Sound ? " -map 0:a" : "") + " -c copy " + Way.Options +
+                       Path(Source + "." + Way.Name + "." + Way.Extension);
+        ASSERT_EQ(std::system(Command.c_str()), 0);
+    }
+
+    const Temporary_Folder Folder;
+};
+
+TEST_P(Copied_Tape, Has_The_Rows_And_Summary_Of_The_Tape)
+{
+    const auto& [System, With_Sound] = GetParam();
+    const bool Is_Pal = System == "pal";
+    // NTSC needs some frames until the rounding shows.
+    const auto Tape = Media_Read("-f lavfi -i testsrc2=size=720x576:rate=" + std::string(Is_Pal ? "25" : "30000/1001") +
+                                     " -f lavfi -i sine -t " + (Is_Pal ? "0.4" : "1.1") + " -target " + System + "-dv",
+        "dv");
+    const auto Spoiled = Dv_Stream_Change(Tape, [](size_t Number, Dv_Frame& Frame) {
+        if (Number % 3 == 1)
+            Frame.Video_Conceal(200, 0xA);
+        if (Number == 4)
+            Frame.Audio_Lose(3, 2);
+        if (Number == 6)
+            Frame.Blocks_Clear(500, 20);
+    });
+    const auto Expected = Reports_Of(Folder.File_Make("tape.dv", Spoiled));
+    EXPECT_NE(Expected.find("DIF incoherency: 1 frames"), std::string::npos) << Expected;
+
+    ASSERT_NO_FATAL_FAILURE(Copy("tape.dv", With_Sound));
+    for (const auto& First : Ways)
+    {
+        const auto Name = "tape.dv." + First.Name + "." + First.Extension;
+        EXPECT_EQ(Reports_Of(Folder.Path(Name)), Expected) << Name;
+        ASSERT_NO_FATAL_FAILURE(Copy(Name, With_Sound));
+        for (const auto& Second : Ways)
+        {
+            const auto Again = Name + "." + Second.Name + "." + Second.Extension;
+            EXPECT_EQ(Reports_Of(Folder.Path(Again)), Expected) << Again;
+            std::filesystem::remove(Folder.Root / Again);
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Systems, Copied_Tape, testing::Combine(testing::Values("pal", "ntsc"), testing::Bool()), [](const auto& Case) {
+        return std::get<0>(Case.param) + (std::get<1>(Case.param) ? "_With_Sound" : "_Without_Sound");
+    });
+}
