@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Framework/Element_Table.h"
 #include "KeruloLib/Framework/Empty_Samples.h"
+#include "KeruloLib/Framework/Lost_Frames.h"
 
 #include <map>
 #include <optional>
@@ -220,5 +221,5 @@ private:
     bool Gap_Open = false;         ///< no element begins where one should
     double Gap_Begin = 0;
     double Gap_Stop = 0;
-    std::vector<uint8_t> Gap_Bytes; ///< the last ones before its end
+    Lost_Frames Gap;
 };

@@ -1,5 +1,6 @@
 #include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
 
 #include <algorithm>
 #include <bit>
@@ -157,8 +158,6 @@ bool File_Mk::File_Header_Probe()
 {
     constexpr size_t Sector_Size = 512;
     constexpr size_t Search_Size = 1000 * 1024;
-    constexpr std::string_view Disc_Signature = "CD001";
-    constexpr size_t Disc_Signature_Offset = 0x8001;
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
     const auto Zeros = std::min(Bytes.find_first_not_of('\0'), Bytes.size());
     if (!Settings->DvDif_Analysis_Read() || (Zeros < Sector_Size && Zeros < Bytes.size()))
@@ -174,8 +173,8 @@ bool File_Mk::File_Header_Probe()
         const auto Place = Element_At(Bytes.substr(Scan_Offset));
         if (Place.Is != Element_Place::Block || !Dv_Begins(Bytes.substr(Scan_Offset + Place.Frame_Offset)))
             continue;
-        if (From(Bytes, Disc_Signature_Offset).starts_with(Disc_Signature))
-            break; // an image, which may hold such a file
+        if (Holder_Signature_Check({Buffer_Data, Buffer_Length}))
+            break;
         Is_Headless = true;
         Format_Accept();
         return true;
@@ -272,17 +271,13 @@ uint64_t File_Mk::Block_Length(std::string_view Bytes, const Element_Place& Plac
 /// Bytes that belong to no element. A frame whose block lost its beginning ends with them.
 void File_Mk::Gap_Keep()
 {
-    constexpr size_t Kept = 1024 * 1024; // more than the largest frame
     if (!std::exchange(Gap_Open, true))
         for (auto& [Number, Track] : Tracks)
             if (Is_Tape(Track) && Track.Frame_Size)
                 Gap_Frames_Feed(Track); // of the gap before this one
-    if (Gap_Bytes.empty())
+    if (Gap.Is_Empty())
         Gap_Begin = static_cast<double>(Span_Position());
-    const auto Bytes = Buffer_Read_Span(Span_Left());
-    Gap_Bytes.insert(Gap_Bytes.end(), Bytes.begin(), Bytes.end());
-    if (Gap_Bytes.size() > 2 * Kept)
-        Gap_Bytes.erase(Gap_Bytes.begin(), Gap_Bytes.end() - Kept);
+    Gap.Keep(Buffer_Read_Span(Span_Left()));
 }
 
 void File_Mk::Gap_End()
@@ -298,7 +293,7 @@ void File_Mk::Gap_End()
 /// the time of the next frame, if it is known, how many exactly.
 void File_Mk::Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing)
 {
-    if (Gap_Bytes.empty())
+    if (Gap.Is_Empty())
         return;
     constexpr double Overhead = 1.06;     // sound of the usual kind
     constexpr double Step_Least = 100000; // no frame of DV is smaller
@@ -314,17 +309,16 @@ void File_Mk::Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing)
     double Lost = std::round((Gap_Stop - Track.Place_Last) / Step) - 1;
     if (Missing && std::abs(*Missing - Lost) < 3 + Lost / 8)
         Lost = std::round(*Missing);
-    for (double Frame = 0; Frame < Lost; Frame++)
-        Track.Parser->Sample_Begin(Track.Samples++);
     if (Lost > 0)
     {
-        const size_t Size = std::min(Gap_Bytes.size(), Track.Frame_Size);
-        Subparser_Feed_Buffer(Track.Parser.get(), Gap_Bytes.data() + Gap_Bytes.size() - Size, Size);
-        Track.Frames_Placed += static_cast<uint64_t>(Lost);
+        const auto Count = static_cast<uint64_t>(Lost);
+        Gap.Feed(*this, *Track.Parser, Track.Samples, Count, Step, Track.Frame_Size);
+        Track.Samples += Count;
+        Track.Frames_Placed += Count;
         Track.Place_Last += Lost * Step;
         Track.Covered += Lost * Track.Parser->Frame_Seconds() * 1000;
     }
-    Gap_Bytes.clear();
+    Gap.Clear();
 }
 
 // ---- Frames and their times
@@ -333,7 +327,7 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
 {
     if (Size)
         Track.Frame_Size = Size;
-    const bool Was_Damaged = std::exchange(Track.Is_Damaged, false) || !Gap_Bytes.empty(); // before its first block too
+    const bool Was_Damaged = std::exchange(Track.Is_Damaged, false) || !Gap.Is_Empty(); // before its first block too
     if (Was_Damaged && Track.Frame_Size)
     {
         const auto Missing = [&] { return (Track.Time - Track.Covered) / (Track.Parser->Frame_Seconds() * 1000); };

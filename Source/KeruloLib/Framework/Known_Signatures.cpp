@@ -47,6 +47,9 @@ bool Holder_Signature_Check(std::span<const uint8_t> Bytes)
         "MZ"sv, "PK\3\4"sv, "\x1F\x8B\x08"sv, "BZh"sv, "Rar!"sv, "!<arch>\n"sv, "7z\xBC\xAF\x27\x1C"sv, "\x89PNG"sv,
         "\xFF\xD8\xFF"sv, "GIF8"sv, "II*\0"sv, "MM\0*"sv, "fLaC"sv, "wvpk"sv};
     const std::string_view Text(reinterpret_cast<const char*>(Bytes.data()), Bytes.size());
+    constexpr size_t Disc_Image_Offset = 0x8001; // behind sixteen sectors that are mostly empty
+    if (Text.size() > Disc_Image_Offset && Text.substr(Disc_Image_Offset).starts_with("CD001"))
+        return true;
     return std::ranges::any_of(Signatures, [&](std::string_view Signature) { return Text.starts_with(Signature); }) ||
            Tar_Header_Check(Bytes);
 }

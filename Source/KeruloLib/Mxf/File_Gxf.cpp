@@ -101,7 +101,32 @@ File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position)
     return Packet_Check::Good;
 }
 
+/// Where the first sectors of a tape were lost the next packet may stand behind a whole frame.
+bool File_Gxf::File_Header_Probe()
+{
+    constexpr std::array<uint8_t, 512> Sector = {};
+    if (Settings->DvDif_Analysis_Read() && Buffer_Length >= Sector.size() &&
+        std::memcmp(Buffer_Data, Sector.data(), Sector.size()) == 0)
+        Sync_Budget = 1024 * 1024;
+    return true;
+}
+
 bool File_Gxf::Sync_Seek()
+{
+    const bool Is_Found = Packet_Seek();
+    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
+    Packets_End = std::max(Packets_End, Buffer_Origin);
+    if (Settings->DvDif_Analysis_Read() && Position > Packets_End)
+    {
+        const size_t Size = Position - Packets_End;
+        Lost.Keep({Buffer_Data + Buffer_Cursor - Size, Size});
+        Lost_Size += Size;
+        Packets_End = Position;
+    }
+    return Is_Found;
+}
+
+bool File_Gxf::Packet_Seek()
 {
     for (; Buffer_Length - std::min(Buffer_Cursor, Buffer_Length) >= Header_Size; Buffer_Cursor++)
     {
@@ -138,6 +163,7 @@ void File_Gxf::Span_Header_Read()
     Buffer_Skip_Bytes(10);
     Span_Code_Set(Type);
     Span_Length_Set(Packet_Size);
+    Packets_End = Buffer_Origin + Buffer_Cursor + Packet_Size;
 }
 
 void File_Gxf::Span_Data_Read()
@@ -169,6 +195,7 @@ void File_Gxf::Sampling_Checkpoint()
 
 void File_Gxf::Map_Packet_Read()
 {
+    Has_Map = true;
     if ((Buffer_Read_Int8() & 0xE0) != 0xE0)
     {
         Span_Mark_Broken();
@@ -260,11 +287,24 @@ void File_Gxf::Track_Parser_Make(size_t Id)
 
 void File_Gxf::Media_Packet_Read()
 {
-    Buffer_Skip_Bytes(1);
-    auto& Track = Tracks[Buffer_Read_Int8() % Track_Count];
-    Buffer_Skip_Bytes(Preamble_Size - 2);
+    const uint8_t Type = Buffer_Read_Int8() & 0x7F;
+    const size_t Id = Buffer_Read_Int8() % Track_Count;
+    const auto Field = Buffer_Read_Int32BE();
+    Buffer_Skip_Bytes(Preamble_Size - 6); // what the fields hold, their place on the timeline, flags
+    auto& Track = Tracks[Id];
+    if (Span_Is_Healthy() && !Has_Map && Settings->DvDif_Analysis_Read() && Track.Media_Type == Type_None)
+    {
+        Track.Media_Type = Type;
+        Track_Parser_Make(Id);
+    }
     if (!Span_Is_Healthy() || !Track.Fed)
         return;
+    if (Track.Parser->Frame_Seconds() > 0)
+    {
+        Track.Frame_Size = Span_Left();
+        Lost_Frames_Feed(Track, Field);
+        Track.Field_Next = Field + Frame_Fields();
+    }
     Track.Parser->Sample_Begin(Track.Packets++);
     Subparser_Feed_Rest(Track.Parser.get());
     if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted())
@@ -272,6 +312,26 @@ void File_Gxf::Media_Packet_Read()
     Track.Fed = false;
     if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))
         Parse_Finish();
+}
+
+/// The frames whose packets began in what was passed over. The field at which the next one begins tells how many.
+void File_Gxf::Lost_Frames_Feed(Gxf_Track& Track, std::optional<uint32_t> Field)
+{
+    if (Lost.Is_Empty() || !Track.Frame_Size || !Track.Parser->Is_All_Wanted())
+        return;
+    const uint64_t Step = Header_Size + Preamble_Size + Track.Frame_Size;
+    uint64_t Count = (Lost_Size + Step / 2) / Step;
+    if (Field)
+    {
+        const auto First = Track.Packets ? Track.Field_Next : First_Field.value_or(0);
+        const uint64_t Missing = uint64_t{*Field - First} / Frame_Fields();
+        if (*Field >= First && Missing <= Lost_Size / Step + 1)
+            Count = Missing;
+    }
+    Lost.Feed(*this, *Track.Parser, Track.Packets, Count, static_cast<double>(Step), Track.Frame_Size);
+    Track.Packets += Count;
+    Lost.Clear();
+    Lost_Size = 0;
 }
 
 // ---- The end
@@ -327,6 +387,7 @@ void File_Gxf::Track_Finish(size_t Id)
         Sound_Describe(Track);
     else if (Track.Parser && Track.Kind == Stream_Kind::Video)
     {
+        Lost_Frames_Feed(Track);
         Track.Parser->Parse_Finish();
         const size_t Captions = Track.Parser->Stream_Count_Query(Stream_Kind::Text);
         Subparser_Streams_Merge(Track.Parser.get());

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/Lost_Frames.h"
 #include "KeruloLib/Video/Ancillary_Payload.h"
 
 #include <array>
@@ -14,6 +14,7 @@ public:
     File_Gxf();
 
 protected:
+    bool File_Header_Probe() override;
     bool Sync_Seek() override;
     bool Sync_Verify() override;
     void Span_Header_Read() override;
@@ -28,7 +29,9 @@ private:
         uint8_t Media_Type = Type_None;
         Stream_Kind Kind = Stream_Kind::None;
         bool Fed = false;
-        uint64_t Packets = 0;
+        uint64_t Packets = 0;    ///< frames of a tape that were lost count too
+        uint32_t Field_Next = 0; ///< where the frame after the last one begins
+        size_t Frame_Size = 0;
         uint32_t Channels = 0; ///< of sound without a parser
         Text_String Name;
     };
@@ -48,12 +51,19 @@ private:
     void Track_Description_Read();
     void Track_Parser_Make(size_t Id);
     void Media_Packet_Read();
+    bool Packet_Seek();
+    uint32_t Frame_Fields() const { return Fields_Per_Frame == 1 ? 1 : 2; }
+    void Lost_Frames_Feed(Gxf_Track& Track, std::optional<uint32_t> Field = std::nullopt);
     void Names_Join();
     void Track_Finish(size_t Id);
     void Sound_Describe(const Gxf_Track& Track);
     void Captions_Describe(size_t Count);
 
     uint64_t Packet_Size = 0; ///< of the current one
+    uint64_t Packets_End = 0; ///< up to there all was read or passed over
+    Lost_Frames Lost;
+    uint64_t Lost_Size = 0; ///< since the last frame
+    bool Has_Map = false;
     Ancillary_Payload_Queue Caption_Queue;
     Ancillary_Payload_Queue AfdBar_Queue;
     std::array<Gxf_Track, Track_Count> Tracks;

@@ -43,13 +43,25 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
 {
     const auto Frames = Dv_Frames_Spoiled(8);
     auto Input = Map(Track(14, 0, "Clip.D0"), 0, Frames.size());
-    for (const auto& Frame : Frames)
-        Input += Packet(0xBF, "\x0E\0"s + std::string(14, '\0') + Frame);
+    for (size_t Frame = 0; Frame < Frames.size(); Frame++)
+        Input += Packet(0xBF, "\x0E\0"s + Bytes_BE(Frame * 2, 4) + std::string(10, '\0') + Frames[Frame]);
     const auto Expected = Dv_Analysis<File_DvDif>(Dv_Frames_Join(Frames)).Events;
     for (const auto* const Speed : {u"0", u"1"})
         EXPECT_EQ(Dv_Analysis<File_Gxf>(Input + Packet(0, ""), {65536}, u"1", Speed).Events, Expected);
 
-    // A damaged header costs one frame at most, and the map tells that it is missing.
+    // Lost sectors cost what lay in them, the map and the headers of frames too.
+    for (const auto& [Begin, Size] : {std::pair<size_t, size_t>{0, 512}, {0, 8192}, {Input.find(Frames[3]) - 256, 512},
+             {Input.find(Frames[2]) + 1000, 300000}, {Input.find(Frames.back()) - 20, 512}})
+    {
+        auto Damaged = Input + Packet(0, "");
+        Damaged.replace(Begin, Size, Size, '\0');
+        std::string Raw;
+        for (const auto& Frame : Frames)
+            Raw += Damaged.substr(Input.find(Frame), Frame.size());
+        EXPECT_EQ(Dv_Analysis<File_Gxf>(Damaged).Events, Dv_Analysis<File_DvDif>(Raw).Events) << Begin;
+    }
+
+    // A damaged header costs no frame.
     const size_t Third = Input.find(Frames[2]) - 32;
     for (const char Damage : {'\0', '\1', '\x80'})
         for (const size_t Byte : {4, 6, 7, 8})
@@ -57,7 +69,7 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
             auto Damaged = Input;
             Damaged[Third + Byte] = static_cast<char>(Damaged[Third + Byte] ^ Damage);
             const Dv_Analysis<File_Gxf> Found(Damaged);
-            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Frames.size() - (Damage && Byte < 7))
+            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Frames.size())
                 << "byte " << Byte << " changed by " << int{Damage};
             Lines_Expect(Found.Fields, {"Video 0 FrameCount=8"});
         }
