@@ -18,6 +18,12 @@ struct Descent
     const std::function<bool()>& Is_Stopped;
 };
 
+/// What Windows hides by an attribute has other names: the waste bin of a drive is full of deleted files.
+bool Is_Hidden(const Text_String& Name)
+{
+    return Name.starts_with(u'.') || Text_String(Name).Case_Lower() == u"$recycle.bin";
+}
+
 std::vector<UInt128> Chain_Begin(const Text_String& Directory)
 {
     std::vector<UInt128> Chain;
@@ -41,13 +47,15 @@ void Files_Add(Text_List& Files, const Text_String& Directory, const Text_String
     {
         if (Way.Is_Stopped && Way.Is_Stopped())
             return;
+        if (!(Options & Disk_Directory::List_Hidden) && Is_Hidden(Entry.Name))
+            continue;
         const Text_String Name = Directory + Path_Separator + Entry.Name;
         const bool Is_Told = Entry.Kind != Platform::Path_Kind::Untold;
         const auto Kind = Is_Told ? Entry.Kind : Platform::Path_Kind_Read(Name);
         // What can't be reached (a link to a drive that is away, a folder without access) is listed too: whoever opens
         // it then tells so.
         const bool Is_File = Kind == Platform::Path_Kind::File || Kind == Platform::Path_Kind::Missing;
-        if (Is_File && (Options & Disk_Directory::List_Hidden || !Entry.Name.starts_with(u'.')))
+        if (Is_File)
             Files.push_back(Name);
         if (Kind != Platform::Path_Kind::Directory || !(Options & Disk_Directory::List_Descend))
             continue;

@@ -8,7 +8,7 @@ namespace Disk_Directory
 {
 enum List_Option : unsigned
 {
-    List_Hidden = 4,   ///< also files whose names begin with "."
+    List_Hidden = 4,   ///< also files and directories that are hidden
     List_Descend = 16, ///< also the files of sub-directories
 };
 

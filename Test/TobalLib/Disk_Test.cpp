@@ -95,19 +95,20 @@ TEST_F(Disk, Wildcards_Match_Whole_Names)
 
 TEST_F(Disk, Listing_Descends_Once_And_Leaves_Out_What_Is_No_File)
 {
-    for (const auto* Name : {"top/.hidden", "top/a", "top/.sub/b", "top/.sub/.c", "top/z/d", "beside"})
+    for (const auto* Name :
+        {"top/.hidden", "top/a", "top/.sub/b", "top/$RECYCLE.BIN/c", "top/z/.d", "top/z/d", "beside"})
         File_Make(Name);
-    fs::create_directory_symlink("..", Root / "top/.sub/up");
-    fs::create_directory_symlink("../..", Root / "top/.sub/further_up");
+    fs::create_directory_symlink("..", Root / "top/z/up");
+    fs::create_directory_symlink("../..", Root / "top/z/further_up");
     fs::create_symlink("/missing/drive/tape.dv", Root / "top/lost");
     ASSERT_EQ(mkfifo((Root / "top/pipe").c_str(), 0600), 0);
 
     EXPECT_EQ(Listing("top"), "top/a top/lost");
     EXPECT_EQ(Listing("top/"), "top/a top/lost");
     EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden), "top/.hidden top/a top/lost");
-    EXPECT_EQ(Listing("top", Disk_Directory::List_Descend), "top/.sub/b top/a top/lost top/z/d");
+    EXPECT_EQ(Listing("top", Disk_Directory::List_Descend), "top/a top/lost top/z/d");
     EXPECT_EQ(Listing("top", Disk_Directory::List_Hidden | Disk_Directory::List_Descend),
-        "top/.hidden top/.sub/.c top/.sub/b top/a top/lost top/z/d");
+        "top/$RECYCLE.BIN/c top/.hidden top/.sub/b top/a top/lost top/z/.d top/z/d");
 }
 
 TEST_F(Disk, Directories_Linked_With_Each_Other_Are_Listed_In_Short_Time)
