@@ -38,6 +38,7 @@ private:
         uint64_t Elements = 0;    ///< begun
         uint64_t Size = 0;        ///< of the first one
         bool Is_Clip = false;     ///< all frames are in one element
+        bool Is_Even = true;      ///< all elements are as large as the first one
         size_t Pos = Stream_None; ///< of its stream
     };
 
@@ -69,7 +70,7 @@ private:
     void Essence_Begin();
     void Essence_Feed();
     void Essence_Open(Essence& Track, uint32_t Number);
-    std::u16string_view Essence_Format(uint32_t Number) const;
+    UInt128 Essence_Label(uint32_t Number) const;
     bool Essence_Is_Wanted(const Essence& Track) const;
     bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
     uint64_t Essence_Size_Usual(uint32_t Number) const;

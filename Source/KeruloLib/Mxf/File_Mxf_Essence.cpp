@@ -10,29 +10,59 @@ namespace
 constexpr size_t Essences_Maximum = 200;
 constexpr uint64_t Description_Maximum = 64 * 1024 * 1024; ///< read of a file that is only described
 
-/// What a stream is, by the item and element types of SMPTE ST 379 in its key.
+constexpr uint8_t Item_Picture = 0x15;
+constexpr uint8_t Item_Dv = 0x18;
+
+/// What a stream is, by the item type of SMPTE ST 379 in its key.
+Stream_Kind Kind_Of_Item(uint8_t Item)
+{
+    switch (Item)
+    {
+    case 0x05:
+    case Item_Picture:
+        return Stream_Kind::Video;
+    case 0x06:
+    case 0x16:
+        return Stream_Kind::Audio;
+    default:
+        return Stream_Kind::None;
+    }
+}
+
+/// The item and element types whose format is known without a label.
 struct Essence_Row
 {
     uint8_t Item;
     uint8_t Element_First;
     uint8_t Element_Last;
-    Stream_Kind Kind;
-    std::u16string_view Format;
+    std::u16string_view Format; ///< none: the stream itself may tell
     std::u16string_view Parser; ///< none: the format says all there is
 };
-constexpr uint8_t Item_Dv = 0x18;
 constexpr Essence_Row Essence_Rows[] = {
-    {0x05, 0x01, 0x01, Stream_Kind::Video, u"MPEG Video", u"Mpegv"},
-    {0x06, 0x10, 0x10, Stream_Kind::Audio, u"PCM", u""},
-    {0x15, 0x01, 0x01, Stream_Kind::Video, u"RV24", u""},
-    {0x15, 0x05, 0x05, Stream_Kind::Video, u"MPEG Video", u"Mpegv"},
-    {0x15, 0x06, 0x06, Stream_Kind::Video, u"AVC", u"Avc"},
-    {0x15, 0x07, 0x07, Stream_Kind::Video, u"MPEG-4 Visual", u"Mpeg4v"},
-    {0x15, 0x08, 0x08, Stream_Kind::Video, u"M-JPEG 2000", u"Mjpeg"},
-    {0x16, 0x01, 0x04, Stream_Kind::Audio, u"PCM", u""},
-    {0x16, 0x05, 0x05, Stream_Kind::Audio, u"MPEG Audio", u"Mpega"},
-    {0x16, 0x0A, 0x0A, Stream_Kind::Audio, u"A-law", u""},
-    {Item_Dv, 0x01, 0x02, Stream_Kind::Video, u"DV", u"DvDif"},
+    {0x05, 0x01, 0x01, u"MPEG Video", u"Mpegv"},
+    {0x06, 0x10, 0x10, u"PCM", u""},
+    {Item_Picture, 0x01, 0x01, u"RV24", u""},
+    {Item_Picture, 0x05, 0x05, u"", u"Mpegv"},
+    {Item_Picture, 0x06, 0x06, u"", u"Avc"},
+    {Item_Picture, 0x07, 0x07, u"", u"Mpeg4v"},
+    {Item_Picture, 0x08, 0x08, u"M-JPEG 2000", u"Mjpeg"},
+    {0x16, 0x01, 0x04, u"PCM", u""},
+    {0x16, 0x05, 0x05, u"MPEG Audio", u"Mpega"},
+    {0x16, 0x0A, 0x0A, u"A-law", u""},
+    {Item_Dv, 0x01, 0x02, u"DV", u"DvDif"},
+};
+
+/// The parsers of the formats that labels name.
+struct Format_Row
+{
+    std::u16string_view Format;
+    std::u16string_view Parser;
+};
+constexpr Format_Row Format_Rows[] = {
+    {u"MPEG Video", u"Mpegv"},
+    {u"AVC", u"Avc"},
+    {u"MPEG-4 Visual", u"Mpeg4v"},
+    {u"M-JPEG 2000", u"Mjpeg"},
 };
 constexpr uint8_t Element_Type_Clip = 2; ///< of DV
 }
@@ -56,6 +86,7 @@ void File_Mxf::Essence_Begin()
     Essence_Current = &Track;
     if (!Track.Elements++)
         Essence_Open(Track, Number);
+    Track.Is_Even &= Element.Value_Size == Track.Size;
     if (!Essence_Is_Wanted(Track))
     {
         if (!Essence_End_Check())
@@ -81,44 +112,48 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
 {
     const auto Item = static_cast<uint8_t>(Number >> 24);
     const auto Type = static_cast<uint8_t>(Number >> 8);
-    const auto* Row = std::ranges::find_if(Essence_Rows, [&](const auto& Known) {
+    const auto* const Row = std::ranges::find_if(Essence_Rows, [&](const auto& Known) {
         return Known.Item == Item && Type >= Known.Element_First && Type <= Known.Element_Last;
     });
-    if (Row == std::end(Essence_Rows))
-        return;
-    if (Item == 0x15 && Type >= 0x05 && Type <= 0x07)
+    Track.Kind = Kind_Of_Item(Item);
+    std::u16string_view Parser;
+    if (Row != std::end(Essence_Rows))
     {
-        // Several formats have these types; the descriptor tells which one it is.
-        const auto* const Coded = std::ranges::find(Essence_Rows, Essence_Format(Number), &Essence_Row::Format);
-        if (Coded != std::end(Essence_Rows))
-            Row = Coded;
+        Track.Kind = Item == Item_Dv ? Stream_Kind::Video : Track.Kind;
+        Track.Format = Row->Format;
+        Parser = Row->Parser;
+    }
+    if (const auto Label = Essence_Label(Number); Item == Item_Picture && Label != UInt128())
+    {
+        // The same element types serve for many formats.
+        const auto Format = Mxf_Coding_Find(Label).Format;
+        Track.Format = Format;
+        const auto* const Known = std::ranges::find(Format_Rows, Format, &Format_Row::Format);
+        Parser = Known != std::end(Format_Rows) ? Known->Parser : u"";
     }
 
-    Track.Kind = Row->Kind;
-    Track.Format = Row->Format;
     Track.Size = Essence_Is_Endless ? Input_Size - std::min(Input_Size, Span_Position()) : Element.Value_Size;
     // Some writers call a clip a frame. A single frame may be either.
     Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
-    Track.Parser = Parser_Make(Row->Parser);
-    Track.Is_Dv = Row->Format == u"DV";
+    Track.Parser = Parser_Make(Parser);
+    Track.Is_Dv = Parser == u"DvDif";
     Subparser_Open(Track.Parser.get(), Input_Size);
 }
 
-/// As the descriptor of its track names it; without the numbers of the tracks any picture's does.
-std::u16string_view File_Mxf::Essence_Format(uint32_t Number) const
+/// Of the coding, from the descriptor of its track; without the numbers of the tracks any picture's does.
+UInt128 File_Mxf::Essence_Label(uint32_t Number) const
 {
-    std::u16string_view Any;
+    UInt128 Any;
     for (const auto* const Package : Packages_Find())
     {
         const auto Tracks = Sets_Find(Package->Members);
         const auto Track = std::ranges::find(Tracks, Number, &Mxf_Set::Track_Number);
         for (const auto* const Descriptor : Descriptors_Find(*Package))
         {
-            const auto Format = Mxf_Coding_Find(Descriptor->Coding).Format;
             if (Track != Tracks.end() && (*Track)->Track_Id == Descriptor->Track_Id)
-                return Format;
+                return Descriptor->Coding;
             if (Descriptor->Is_Picture)
-                Any = Format;
+                Any = Descriptor->Coding;
         }
     }
     return Any;

@@ -217,7 +217,8 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
         Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
     Duration_Set(Track.Kind, Track.Pos, Description);
-    if (Track.Is_Dv && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
+    const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Track.Elements > 1;
+    if ((Track.Is_Dv || Is_Constant) && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
         const auto Frames = Track.Is_Clip ? Stream_Field_Get(Track.Pos, Video_FrameCount).Float64_Parse() : 1;
         if (Frames > 0 && Description.Edit_Rate > 0)

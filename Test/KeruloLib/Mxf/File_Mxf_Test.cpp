@@ -30,28 +30,34 @@ std::string Picture_File(uint32_t Number, const std::string& Descriptor, const s
 }
 }
 
-/// Frames of AVC have the keys of MPEG-2; what they are stands in the descriptor.
+/// The keys are those of many formats; what the pictures are stands in the descriptor.
 TEST(File_Mxf, Codec_Of_Pictures)
 {
-    const auto Avc = Label("\4\1\2\2\1\x32\x31\2"s);
-    const auto Mpeg = Label("\4\1\2\2\1\1\1\1"s);
     const struct
     {
         uint32_t Number;
-        std::string Coding;
-        const char* Expected;
+        std::string Coding; ///< the end of its label
+        std::string Format;
     } Cases[] = {
-        {0x15010500, Avc, "Video 0 Format=AVC"},
-        {0x15010500, Mpeg, "Video 0 Format=MPEG Video"},
-        {0x15010600, Mpeg, "Video 0 Format=MPEG Video"},
-        {0x15010500, "", "Video 0 Format=MPEG Video"},
-        {0x15010600, "", "Video 0 Format=AVC"},
+        {0x15010500, "\4\1\2\2\1\x32\x31\2"s, "AVC"},
+        {0x15010500, "\4\1\2\2\1\1\1\1"s, "MPEG Video"},
+        {0x15010600, "\4\1\2\2\1\1\1\1"s, "MPEG Video"},
+        {0x15010600, "\4\1\2\2\x71\3\0\0"s, "VC-3"},
+        {0x15011700, "\4\1\2\2\3\6\4\0"s, "ProRes"},
+        {0x15010200, "\4\1\2\1\1\2\1\1"s, "YUV"},
+        {0x15010600, "\4\1\2\2\x7E\0\0\0"s, ""},
+        {0x15010500, "", ""},
+        {0x05010100, "", "MPEG Video"},
     };
-    for (const auto& [Number, Coding, Expected] : Cases)
+    for (const auto& [Number, Coding, Format] : Cases)
     {
-        const auto File =
-            Picture_File(Number, Coding.empty() ? "" : Mxf_Item(0x3201, Coding), std::string(500, '\x55'));
-        Lines_Expect(Feed_Every_Way<File_Mxf>(File), {Expected, "Video 0 ID=2", "Video 0 Duration=80"});
+        const auto Descriptor = Coding.empty() ? "" : Mxf_Item(0x3201, Label(Coding));
+        const auto Fields = Feed_Every_Way<File_Mxf>(Picture_File(Number, Descriptor, std::string(500, '\x55')));
+        Lines_Expect(Fields, {"Video 0 ID=2", "Video 0 Duration=80"});
+        const std::string Field = "Video 0 Format=";
+        const auto Found = Fields.find(Field);
+        EXPECT_EQ(
+            Found != Fields.npos ? Fields.substr(Found, Fields.find('\n', Found) - Found) : Field, Field + Format);
     }
 }
 
