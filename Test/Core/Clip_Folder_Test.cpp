@@ -193,8 +193,12 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Describes_Each_Item_Of_A_Title_By_Its_Own_
         return Item_Make(Clip, 45000, 45000 + 45000 * Seconds,
             "\0\0\1"s + std::string(11, '\0') + "\x09\x01\x10\x11"s + std::string(6, '\0') + "\5\x1B\x61\0\0\0"s);
     };
+    const auto Mark = [](uint16_t Item_Number, uint32_t Time) {
+        return "\0\1"s + Number(Item_Number, 2) + Number(Time, 4) + std::string(6, '\0');
+    };
     Disc_File_Make("PLAYLIST/00000.mpls", "MPLS",
-        {{1, Number(0, 2) + Number(2, 2) + Number(0, 2) + Item("00001", 2) + Item("00002", 3)}});
+        {{1, Number(0, 2) + Number(2, 2) + Number(0, 2) + Item("00001", 2) + Item("00002", 3)},
+            {2, Number(3, 2) + Mark(0, 45000) + Mark(1, 45000) + Mark(1, 45000 * 2)}});
     Disc_File_Make("index.bdmv", "INDX", {});
     Disc_File_Make("MovieObject.bdmv", "MOBJ", {});
     Open();
@@ -205,6 +209,10 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Describes_Each_Item_Of_A_Title_By_Its_Own_
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"DisplayAspectRatio"), "1.333");
     EXPECT_EQ(Field(Stream_Kind::Video, 1, u"Duration"), "3000");
     EXPECT_EQ(Field(Stream_Kind::Video, 1, u"DisplayAspectRatio"), "1.778");
+    // Each clip has a clock of its own.
+    EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:00:00.000"), "Chapter 1");
+    EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:00:02.000"), "Chapter 2");
+    EXPECT_EQ(Field(Stream_Kind::Menu, 0, u"00:00:03.000"), "Chapter 3");
 }
 
 TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Knows_Both_Views_Of_A_Stereoscopic_Video)

@@ -351,6 +351,7 @@ void File_Bdmv::Playlist_Item()
     Buffer_Skip_Bytes(12);
     if (!Span_Is_Healthy())
         return;
+    Item_Begins.push_back({Begin, Playlist_Duration});
     Item_Duration = End - std::min(Begin, End);
     Playlist_Duration += Item_Duration;
     if (Is_Measured)
@@ -491,11 +492,9 @@ void File_Bdmv::Playlist_Sub_Path_Extension()
 void File_Bdmv::Playlist_Chapters()
 {
     constexpr uint8_t Entry_Mark = 1;
-    constexpr uint8_t Link_Point = 2;
     const auto Pos = Stream_Create(Stream_Kind::Menu);
     Stream_Field_Set(Pos, Menu_Chapters_Pos_Begin, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
     const auto Count = std::min(Buffer_Read_Int16BE(), Playlist_Maximum);
-    uint32_t Time_First = 0;
     size_t Chapter = 1;
     for (uint16_t Entry = 0; Entry < Count && Span_Left(); Entry++)
     {
@@ -504,13 +503,11 @@ void File_Bdmv::Playlist_Chapters()
         const auto Item = Buffer_Read_Int16BE();
         const auto Time = Buffer_Read_Int32BE();
         Buffer_Skip_Bytes(6);
-        if (!Span_Is_Healthy() || (Type != Entry_Mark && Type != Link_Point))
+        if (!Span_Is_Healthy() || Type != Entry_Mark || Item >= Item_Begins.size())
             continue;
-        if (!Entry)
-            Time_First = Time;
-        if (!Item && Type == Entry_Mark)
-            Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make((Time - Time_First) / 45),
-                u"Chapter " + Text_String::Number_Make(Chapter++));
+        const auto Title_Time = Item_Begins[Item].Title_Time + Time - std::min(Time, Item_Begins[Item].Clip_Time);
+        Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Title_Time / 45),
+            u"Chapter " + Text_String::Number_Make(Chapter++));
     }
     Stream_Field_Set(Pos, Menu_Chapters_Pos_End, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
 }

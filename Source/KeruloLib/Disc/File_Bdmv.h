@@ -65,6 +65,13 @@ private:
     void Folder_Playlists_Read();
     uint64_t Playlist_Measure(const Text_String& Name);
 
+    /// Each clip has a clock of its own. In 1/45000 s.
+    struct Playlist_Item_Begin
+    {
+        uint32_t Clip_Time;
+        uint64_t Title_Time;
+    };
+    std::vector<Playlist_Item_Begin> Item_Begins;
     uint64_t Playlist_Duration = 0; ///< in 1/45000 s
     uint32_t Item_Duration = 0;     ///< in 1/45000 s
     uint16_t Sub_Path_Count = 0;
