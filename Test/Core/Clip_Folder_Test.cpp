@@ -116,11 +116,11 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
 {
     for (const char* const Name : {"Edit", "General", "Sub"})
         Folder.File_Make(std::string(Name) + "/file");
-    Media_Copy("Clip/C0001.MXF", Picture);
+    Media_Copy("Clip/NEWS00001.MXF", Picture);
     std::string Breaks; // in the timecode of a tape
     while (Breaks.size() < 100000)
         Breaks += "<LtcChange frameCount=\"0\" value=\"00000000\" status=\"increment\"/>";
-    Folder.File_Make("Clip/C0001M01.XML",
+    Folder.File_Make("Clip/NEWS00001M01.XML",
         "<?xml version=\"1.0\"?><NonRealTimeMeta><Duration value=\"1500\"/><LtcChangeTable tcFps=\"25\">" + Breaks +
             "</LtcChangeTable>"
             "<CreationDate/><LastUpdate value=\"2009-05-12\"/><Device manufacturer=\"Maker\" "
@@ -133,7 +133,7 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
 
-    std::filesystem::remove(Folder.Root / "Clip/C0001.MXF");
+    std::filesystem::remove(Folder.Root / "Clip/NEWS00001.MXF");
     Open();
     EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();
 }
@@ -169,6 +169,7 @@ TEST_F(Clip_Folder, Of_A_Blu_Ray_Disc_Is_Its_Longest_Title)
     Disc_File_Make("index.bdmv", "INDX", {});
     Disc_File_Make("MovieObject.bdmv", "MOBJ", {});
     Folder.File_Make("BDMV/BDJO/00000.bdjo");
+    Folder.File_Make("BDMV/STREAM/00002.m2ts");
     Open();
     ASSERT_EQ(Core.List().Files_Count(), 1);
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Format"), "Blu-ray movie");

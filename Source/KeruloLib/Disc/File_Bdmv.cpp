@@ -538,16 +538,17 @@ void File_Bdmv::Folder_Walk()
     Parse_Finish();
 }
 
-/// In ms; the streams and clips don't matter for it.
 uint64_t File_Bdmv::Playlist_Measure(const Text_String& Name)
 {
     std::string Content;
     if (!Disk_File::Content_Read(Name, Content, Size_Limit))
         return 0;
+    Analysis_Settings Settings;
     File_Bdmv Playlist;
-    Playlist.Is_Measured = true;
-    Subparser_Open(&Playlist, Content.size());
-    Subparser_Feed_Buffer(&Playlist, reinterpret_cast<const uint8_t*>(Content.data()), Content.size());
+    Playlist.Is_Measured = Playlist.Is_Subparser = true;
+    Playlist.Stream_Tables_Attach(&Settings);
+    Playlist.Input_Open(Content.size());
+    Playlist.Input_Feed(reinterpret_cast<const uint8_t*>(Content.data()), Content.size());
     return Playlist.Playlist_Duration / 45;
 }
 

@@ -13,6 +13,9 @@ class File_Bdmv final : public File__Analyze
 public:
     File_Bdmv();
 
+    /// How long the title of a play list is, in ms; 0 when it can't be read. Its streams and clips don't matter.
+    static uint64_t Playlist_Measure(const Text_String& Name);
+
 protected:
     bool File_Header_Probe() override;
     void Buffer_Parse() override;
@@ -63,7 +66,6 @@ private:
 
     void Folder_Walk();
     void Folder_Playlists_Read();
-    uint64_t Playlist_Measure(const Text_String& Name);
 
     /// Each clip has a clock of its own. In 1/45000 s.
     struct Playlist_Item_Begin

@@ -30,12 +30,10 @@ Text_String Date_Make(Text_String Text)
 }
 }
 
-File__Clip::File__Clip(
-    const char* Root_Name, std::u16string_view Folder_Name, size_t Clip_Name_Size, size_t File_Name_Size)
+File__Clip::File__Clip(const char* Root_Name, std::u16string_view Folder_Name, std::u16string_view Name_End)
     : Document_Name(Root_Name)
     , Clip_Folder(Folder_Name)
-    , Clip_Size(Clip_Name_Size)
-    , File_Size(File_Name_Size)
+    , Description_End(Name_End)
 {}
 
 bool File__Clip::File_Header_Probe()
@@ -94,12 +92,14 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
 {
     const Text_String Clip_End =
         Platform::Path_Separator + static_cast<std::u16string>(Clip_Folder) + Platform::Path_Separator;
-    const size_t Folder_End = Input_Name.size() - std::min(Input_Name.size(), File_Size);
-    if (Folder_End <= Clip_End.size() || !Input_Name.substr(0, Folder_End).ends_with(Clip_End))
+    const size_t Folder_End = Input_Name.rfind(Platform::Path_Separator) + 1;
+    const auto Name = Input_Name.substr(Folder_End);
+    if (Folder_End <= Clip_End.size() || !Input_Name.substr(0, Folder_End).ends_with(Clip_End) ||
+        Name.size() <= Description_End.size() || !Text_String(Name).Case_Lower().ends_with(Description_End))
         return {};
     Media_Name = Input_Name.substr(0, Folder_End - Clip_End.size() + 1);
     Media_Name.append(Folder).append(1, Platform::Path_Separator);
-    Media_Name.append(Input_Name.substr(Folder_End, Clip_Size)).append(Name_End).append(Extension);
+    Media_Name.append(Name, 0, Name.size() - Description_End.size()).append(Name_End).append(Extension);
 
     auto Other = Nested_Analysis::Create();
     const Nested_Frames Frames(*Other, *Settings);
@@ -120,7 +120,7 @@ void File__Clip::Video_Missing_Set(size_t Pos)
 // ---- XDCAM
 
 File_Xdcam_Clip::File_Xdcam_Clip()
-    : File__Clip(Root_Name, u"Clip", 5, 12) // C0001M01.XML
+    : File__Clip(Root_Name, u"Clip", u"m01.xml")
 {}
 
 void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
@@ -154,7 +154,7 @@ void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 // ---- P2
 
 File_P2_Clip::File_P2_Clip()
-    : File__Clip(Root_Name, u"CLIP", 6, 10) // 0013MM.XML
+    : File__Clip(Root_Name, u"CLIP", u".xml")
 {}
 
 void File_P2_Clip::Clip_Read(const tinyxml2::XMLElement& Root)

@@ -18,8 +18,8 @@ public:
 
 protected:
     /// The folder and the names of a clip's files follow from the name of the description: the folder it stands in,
-    /// then the clip's name, then the rest.
-    File__Clip(const char* Root_Name, std::u16string_view Folder_Name, size_t Clip_Name_Size, size_t File_Name_Size);
+    /// then the clip's name, then the end, here in lower case.
+    File__Clip(const char* Root_Name, std::u16string_view Folder_Name, std::u16string_view Name_End);
 
     bool File_Header_Probe() override;
     virtual void Clip_Read(const tinyxml2::XMLElement& Root) = 0;
@@ -39,8 +39,7 @@ protected:
 private:
     const char* const Document_Name;
     const std::u16string_view Clip_Folder;
-    const size_t Clip_Size;
-    const size_t File_Size;
+    const std::u16string_view Description_End;
 };
 
 /// XDCAM discs.
