@@ -134,7 +134,8 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
 
     Track.Size = Essence_Is_Endless ? Input_Size - std::min(Input_Size, Span_Position()) : Element.Value_Size;
     // Some writers call a clip a frame. A single frame may be either.
-    Track.Is_Clip = Type == Element_Type_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
+    const bool Is_Called_Clip = Item == Item_Dv && Type == Element_Type_Clip;
+    Track.Is_Clip = Is_Called_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
     Track.Parser = Parser_Make(Parser);
     Track.Is_Dv = Parser == u"DvDif";
     Subparser_Open(Track.Parser.get(), Input_Size);
