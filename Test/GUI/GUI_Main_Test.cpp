@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QStatusBar>
 #include <QTableView>
+#include <QTextBlock>
 #include <QTextEdit>
 
 namespace
@@ -91,6 +92,20 @@ TEST_F(GUI_Main_Test, Verbosity_Changes_What_Is_Listed)
         EXPECT_TRUE(Has(View_Text(Tab), "verbosity is 5")) << Tab;
         Choose("&Options", "Errors only");
         EXPECT_TRUE(Has(View_Text(Tab), "verbosity is 3")) << Tab;
+    }
+}
+
+TEST_F(GUI_Main_Test, Names_Of_Fields_Are_Not_Wrapped)
+{
+    Open(Damaged_Dv_Make());
+    Tabs()->setCurrentIndex(7);
+    Choose("&Options", "Internal fields");
+    const QTextDocument* const Page = Window.findChild<QTextEdit*>()->document();
+    EXPECT_TRUE(Page->toPlainText().contains("Format/Extensions usually used :"));
+    for (QTextBlock Block = Page->begin(); Block.isValid(); Block = Block.next())
+    {
+        const bool Is_Name = Block.text().endsWith(" :");
+        EXPECT_TRUE(!Is_Name || Block.layout()->lineCount() == 1) << Block.text().toStdString();
     }
 }
 

@@ -2,6 +2,10 @@
 
 #include "GUI/Qt/View_Events.h"
 
+#include <QSet>
+
+#include <algorithm>
+
 GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Report, QWidget* Parent)
     : Text_View(Parent)
     , Text_View_Core(Core)
@@ -20,6 +24,28 @@ bool GUI_Main_Text_View::event(QEvent* Event)
     return true;
 }
 
+namespace
+{
+qreal Name_Width_Longest(const QString& Html, QFont Font)
+{
+    constexpr QStringView Begin = u"<td><i>";
+    Font.setItalic(true);
+    const QFontMetricsF Metrics(Font);
+    qreal Longest = 0;
+    QSet<QStringView> Names; // most are in every table
+    for (qsizetype Name = Html.indexOf(Begin); Name >= 0; Name = Html.indexOf(Begin, Name))
+    {
+        Name += Begin.size();
+        const QStringView Text = QStringView(Html).mid(Name, Html.indexOf('<', Name) - Name);
+        if (Names.contains(Text))
+            continue;
+        Names.insert(Text);
+        Longest = std::max(Longest, Metrics.horizontalAdvance(Text.toString()));
+    }
+    return Longest;
+}
+}
+
 GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
     : QTextEdit(Parent)
     , Text_View_Core(Core)
@@ -32,7 +58,11 @@ bool GUI_Main_Kerulo::event(QEvent* Event)
 {
     if (Event->type() != View_Event_Refresh)
         return QTextEdit::event(Event);
-    setHtml(QString::fromStdString(Text_View_Core->Technical_Html()));
+    QString Html = QString::fromStdString(Text_View_Core->Technical_Html());
+    // In the library's page the first column is too narrow for many names. The values keep half of the view at least.
+    constexpr int Padding = 4;
+    const int Width = std::min(qCeil(Name_Width_Longest(Html, font())) + Padding, viewport()->width() / 2);
+    setHtml(Html.replace("<td width=\"150\">", QString("<td width=\"%1\">").arg(Width)));
     Event->accept();
     return true;
 }
