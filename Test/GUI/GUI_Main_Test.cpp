@@ -1,3 +1,4 @@
+#include "GUI/Qt/GUI_Help.h"
 #include "Window_Driver.h"
 
 #include <QAbstractItemView>
@@ -10,6 +11,7 @@
 #include <QStatusBar>
 #include <QTableView>
 #include <QTextBlock>
+#include <QTextBrowser>
 #include <QTextEdit>
 
 namespace
@@ -148,6 +150,26 @@ TEST_F(GUI_Main_Test, A_Cancelled_Dialog_Changes_Nothing)
         EXPECT_FALSE(Progress());
     }
     EXPECT_EQ(View_Text(0), Summary);
+}
+
+TEST_F(GUI_Main_Test, The_Help_Explains_The_Words_Of_The_Reports)
+{
+    Open(Damaged_Dv_Make());
+    Tabs()->setCurrentIndex(1);
+    Choose("&Help", "Help");
+    const auto Pages = Window.findChild<GUI_Help*>()->findChildren<QTextBrowser*>();
+    ASSERT_EQ(Pages.size(), 2);
+    for (const QTextBrowser* const Page : Pages)
+    {
+        const QString Text = Page->toPlainText();
+        const QAbstractItemModel* const Columns = Table()->model();
+        for (int Column = 0; Column < Columns->columnCount(); Column++)
+        {
+            const QString Title = Columns->headerData(Column, Qt::Horizontal).toString();
+            EXPECT_TRUE(Text.contains('\n' + Title)) << Title.toStdString();
+        }
+        EXPECT_TRUE(Text.contains("'Repeated'") && Text.contains("'Not Sequential'"));
+    }
 }
 
 TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)

@@ -1,5 +1,7 @@
 #include "GUI/Qt/Frame_Table_Model.h"
 
+#include "Core/Frame_Row.h"
+
 #include <QCoreApplication>
 
 #include <algorithm>
@@ -17,21 +19,24 @@ constexpr const char* Titles[] = {
     QT_TRANSLATE_NOOP("Frame_Table_Model", "Arb bits info"),
     QT_TRANSLATE_NOOP("Frame_Table_Model", "Start"),
     QT_TRANSLATE_NOOP("Frame_Table_Model", "End"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "Video error concealment"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "Audio errors"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "DV timecode incoherency"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "DIF incoherency"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "Arbitrary bit inconsistency"),
-    QT_TRANSLATE_NOOP("Frame_Table_Model", "Stts fluctuation"),
-};
+}; // and a column for each error
 constexpr int Title_Count = std::size(Titles);
 
-/// The frame number, which heads the row, the ten error digits, whose comments say more, and the last four comments.
-constexpr size_t Cells_Not_Shown = 15;
+/// The frame number, which heads the row, the error digits, whose comments say more, and the comments of no error.
+constexpr size_t Cells_Not_Shown = 1 + DvDif_Error_Columns + (DvDif_Error_Columns - DvDif_Error_Count);
 
 constexpr size_t Cell_Position(int Column)
 {
-    return static_cast<size_t>(Column) + (Column < 9 ? 1 : 11);
+    return static_cast<size_t>(Column) + 1 + (Column < Title_Count ? 0 : DvDif_Error_Columns);
+}
+
+QString Title(int Column)
+{
+    const size_t Error = static_cast<size_t>(Column - Title_Count);
+    if (Column >= Title_Count && Error >= DvDif_Error_Count)
+        return {};
+    return QCoreApplication::translate(
+        "Frame_Table_Model", Column < Title_Count ? Titles[Column] : DvDif_Errors[Error].Column);
 }
 
 constexpr bool Is_Flag(size_t Position)
@@ -148,7 +153,7 @@ QVariant Frame_Table_Model::headerData(int Section, Qt::Orientation Orientation,
         return QString();
     if (Orientation == Qt::Vertical)
         return Qt_Text(Cell(Section, 0));
-    return Section < Title_Count ? QCoreApplication::translate("Frame_Table_Model", Titles[Section]) : QString();
+    return Title(Section);
 }
 
 Qt::ItemFlags Frame_Table_Model::flags(const QModelIndex& Index) const

@@ -1,5 +1,6 @@
 #include "GUI/Qt/GUI_Help.h"
 
+#include "Core/Frame_Row.h"
 #include "GUI/Qt/Html_Pane.h"
 
 #include <QGuiApplication>
@@ -7,6 +8,18 @@
 #include <QScreen>
 #include <QTabWidget>
 #include <QVBoxLayout>
+
+namespace
+{
+/// In the pages the errors stand as their digits in braces.
+QString Help_Page(const QString& Name)
+{
+    QString Html = Html_Page(Name);
+    for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
+        Html.replace(QString("{%1}").arg(DvDif_Error_Digit(Error)), DvDif_Errors[Error].Column);
+    return Html;
+}
+}
 
 GUI_Help::GUI_Help(QWidget* Parent)
     : QDialog(Parent)
@@ -19,8 +32,8 @@ GUI_Help::GUI_Help(QWidget* Parent)
     resize(Screen.width() - 2 * Margin, Screen.height() / 2);
 
     auto* const Pages = new QTabWidget(this);
-    Pages->addTab(Html_Pane_Create(Html_Page("Help_Summary"), Pages), tr("Summary"));
-    Pages->addTab(Html_Pane_Create(Html_Page("Help_Detail"), Pages), tr("Details"));
+    Pages->addTab(Html_Pane_Create(Help_Page("Help_Summary"), Pages), tr("Summary"));
+    Pages->addTab(Html_Pane_Create(Help_Page("Help_Detail"), Pages), tr("Details"));
 
     auto* const Close = new QPushButton(tr("&Close"), this);
     Close->setDefault(true);

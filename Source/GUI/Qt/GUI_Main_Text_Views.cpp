@@ -6,24 +6,6 @@
 
 #include <algorithm>
 
-GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Report, QWidget* Parent)
-    : Text_View(Parent)
-    , Text_View_Core(Core)
-    , Text_View_Report(Report)
-{}
-
-bool GUI_Main_Text_View::event(QEvent* Event)
-{
-    if (Event->type() == QEvent::Hide && !Event->spontaneous())
-        Text_Set({});
-    if (Event->type() != View_Event_Refresh)
-        return Text_View::event(Event);
-    Text_Set({}); // the old one goes before the new one comes
-    Text_Set(Text_View_Report(*Text_View_Core));
-    Event->accept();
-    return true;
-}
-
 namespace
 {
 qreal Name_Width_Longest(const QString& Html, QFont Font)
@@ -44,6 +26,24 @@ qreal Name_Width_Longest(const QString& Html, QFont Font)
     }
     return Longest;
 }
+}
+
+GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Report, QWidget* Parent)
+    : Text_View(Parent)
+    , Text_View_Core(Core)
+    , Text_View_Report(Report)
+{}
+
+bool GUI_Main_Text_View::event(QEvent* Event)
+{
+    if (Event->type() == QEvent::Hide && !Event->spontaneous())
+        Text_Set({});
+    if (Event->type() != View_Event_Refresh)
+        return Text_View::event(Event);
+    Text_Set({}); // the old one goes before the new one comes
+    Text_Set(Text_View_Report(*Text_View_Core));
+    Event->accept();
+    return true;
 }
 
 GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
