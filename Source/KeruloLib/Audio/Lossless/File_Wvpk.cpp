@@ -90,6 +90,12 @@ bool File_Wvpk::Sync_Seek()
     for (;; Buffer_Cursor++)
     {
         const auto Found = Bytes.find(Signature, Buffer_Cursor);
+        if (const uint64_t End = Audio_Data_End(); Tag_Bytes_End && Buffer_Origin + Buffer_Cursor <= End &&
+                                                   Buffer_Origin + std::min(Found, Buffer_Length) > End)
+        {
+            Buffer_Cursor = End - Buffer_Origin;
+            return true;
+        }
         if (Found == Bytes.npos)
         {
             Buffer_Cursor = std::max(Buffer_Cursor, Buffer_Length - std::min(Buffer_Length, Signature.size() - 1));
@@ -151,7 +157,11 @@ void File_Wvpk::Span_Data_Read()
     }
 
     if (Is_Accepted())
+    {
+        if (!Is_Subparser && Span_End_At(Span_Level_Read()) > Audio_Data_End())
+            Parse_Jump(Audio_Data_End()); // a block that was cut, with tags behind it
         return;
+    }
     if (Blocks < Frame_Count_Limit && !Is_Last_Block())
     {
         if (!Block_From_Container && Span_Position() - Sync_First_Offset > Soundless_Limit)

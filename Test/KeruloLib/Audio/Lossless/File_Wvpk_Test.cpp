@@ -82,13 +82,19 @@ TEST(File_Wvpk, Measures_The_Duration)
     No_Total.Total = UINT32_MAX;
     Block Long = No_Total;
     Long.Audio_Size = 50'000;
-    const auto Tag = "TAG" + std::string(125, '\0');
+    const auto Tag = "TAGSong" + std::string(121, '\0');
     for (const auto& File : {File_Make({}), File_Make(No_Total), File_Make({}) + Tag, File_Make(No_Total) + Tag})
         Lines_Expect(Feed_Every_Way<File_Wvpk>(File), {"Audio 0 Duration=10000"});
     for (const auto& File : {File_Make(Long), File_Make(Long) + Tag})
     {
         File_Wvpk Parser;
         Lines_Expect(Feed(Parser, File, {65536, 0}), {"Audio 0 Duration=10000"});
+    }
+    // Neither a cut block nor what else stands before the tags hides them.
+    for (const auto& End : {File_Make(Long).substr(0, 990'000), File_Make(Long) + "rest"})
+    {
+        File_Wvpk Parser;
+        Lines_Expect(Feed(Parser, End + Tag, {65536, 0}), {"Audio 0 Duration=10000", "General 0 Title=Song"});
     }
 
     Block Only;
