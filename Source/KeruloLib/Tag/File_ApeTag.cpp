@@ -59,7 +59,7 @@ void File_ApeTag::Span_Header_Read()
         return;
     }
     const auto Size = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(4); // flags
+    Item_Is_Text = (Buffer_Read_Int32LE() >> 1 & 3) == 0;
     const uint8_t* const Key = Buffer_Data + Buffer_Cursor + Span_Offset;
     const uint8_t* const End = std::find(Key, Key + Span_Left(), 0);
     if (End == Key + Span_Left())
@@ -76,10 +76,21 @@ void File_ApeTag::Span_Data_Read()
 {
     if (Span_Code == Footer)
         Parse_Finish();
-    else if (!Span_Whole_Or_Wait())
-        return;
-    else if (const auto Value = Buffer_Read_Text_Utf8(Span_Left()); !Value.empty() && Tag_Is_Wanted())
-        Item_Set(Value);
+    else if (Span_Whole_Or_Wait())
+        Values_Read();
+}
+
+/// Text may be a list, with a zero between its values. Pictures have their names before the first zero.
+void File_ApeTag::Values_Read()
+{
+    do
+    {
+        const uint8_t* const Begin = Buffer_Data + Buffer_Cursor + Span_Offset;
+        const auto Size = static_cast<size_t>(std::find(Begin, Begin + Span_Left(), 0) - Begin);
+        const auto Value = Buffer_Read_Text_Utf8(std::min(Size + 1, Span_Left()));
+        if (!Value.empty() && Tag_Is_Wanted())
+            Item_Set(Value);
+    } while (Item_Is_Text && Span_Left());
 }
 
 void File_ApeTag::Item_Set(const Text_String& Value)

@@ -20,8 +20,10 @@ protected:
 private:
     static constexpr uint64_t Signature = 0x4150455441474558; // "APETAGEX"
 
+    void Values_Read();
     void Item_Set(const Text_String& Value);
     void Position_Set(Field_Ref Position, Field_Ref Total, const Text_String& Value);
 
     Text_String Item_Key; ///< in upper case
+    bool Item_Is_Text = false;
 };

@@ -225,11 +225,11 @@ TEST(File_ApeTag, Reads_Items)
         return Bytes_LE(Value.size(), 4) + Bytes_LE(0, 4) + Key + '\0' + Value;
     };
     const auto Edge = "APETAGEX" + std::string(24, '\1');
-    const auto Items = Item("Album", "Songs") + Item("Artist", "a") + Item("BAND", "b") + Item("Track", "3/12") +
+    const auto Items = Item("Album", "Songs") + Item("Artist", "a\0c"s) + Item("BAND", "b") + Item("Track", "3/12") +
                        Item("REPLAYGAIN_TRACK_GAIN", "-3.21 dB") + Item("Cover Art (Front)", "c.jpg\0\xFF\xD8"s) +
                        Item("MyTag", "x");
     const auto Expected = "General 0 Album=Songs\nGeneral 0 Track/Position=3\nGeneral 0 "
-                          "Track/Position_Total=12\nGeneral 0 Performer=a / b\n"
+                          "Track/Position_Total=12\nGeneral 0 Performer=a / c / b\n"
                           "General 0 COVER ART (FRONT)=c.jpg\nGeneral 0 MYTAG=x\nAudio 0 ReplayGain_Gain=-3.21\n";
     EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_ApeTag>(Edge + Items + Edge)), Expected);
     EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_ApeTag>(Items + Edge)), Expected);
