@@ -223,8 +223,9 @@ void File_Mpega::Streams_Conclude()
         Bit_Rate = Average < 4e9f ? static_cast<uint32_t>(Average) : 0;
         Bit_Rate_Mode = u"VBR";
     }
+    // Between the frames of joined files stand their tags.
     if (!Is_Subparser && !Sound_Length_Told)
-        Stream_Bytes = Bytes_There();
+        Stream_Bytes = Frames_Skipped || !Sound.Bytes() ? Bytes_There() : Sound.Bytes();
 
     Stream_Field_Set(0, Audio_BitRate_Mode, Bit_Rate_Mode, Replace);
     if (Stream_Bytes)

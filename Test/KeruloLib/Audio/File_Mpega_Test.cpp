@@ -120,6 +120,11 @@ TEST(File_Mpega, Reads_All_Frames_That_No_Header_Counts)
                 {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=79778"});
             EXPECT_NEAR(Parser.Stream_Field_Get(0, General_Duration).Float64_Parse(), 2000 * 1152 / 44.1, 50);
         }
+
+    File_Mpega Parser;
+    const auto Tag = "ID3\3\0\0\0\2\0\0"s + std::string(32768, '\0');
+    Lines_Expect(Feed(Parser, Tag + Frames(1000) + Tag + Frames(1000), {.Piece = 65536, .Reads_All = true}),
+        {"General 0 Duration=52000", "Audio 0 StreamSize=208000"});
 }
 
 TEST(File_Mpega, Other_Files)
