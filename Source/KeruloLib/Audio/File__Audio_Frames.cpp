@@ -107,11 +107,13 @@ void File__Audio_Frames::Audio_End_Reached()
     Streams_Fill();
 }
 
-bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept, double Frame_Seconds)
+bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept, double Seconds)
 {
+    Frame_Counter++;
+    Frame_Duration = Seconds;
     const bool Is_Cut = !Is_Subparser && Frame_End() > Audio_Data_End();
-    if (Frame_Seconds > 0 && !Is_Cut)
-        Sound.Frame_Add(Span_Header_Size + Span_Size, Frame_Seconds);
+    if (Seconds > 0 && !Is_Cut)
+        Sound.Frame_Add(Span_Header_Size + Span_Size, Seconds);
     // The last one may be cut, or have no more than the header of another behind it.
     if (Frame_End() + Frame_Header_Size >= Audio_Data_End())
         Frame_Count_Limit = Frames_In_Sync;

@@ -9,6 +9,9 @@
 /// A parser reads the headers as elements and calls Frame_Count for each frame.
 class File__Audio_Frames : public File__Tags_Helper
 {
+public:
+    double Frame_Seconds() const override { return Frame_Duration; }
+
 protected:
     explicit File__Audio_Frames(size_t Size_Of_Header);
 
@@ -24,7 +27,7 @@ protected:
     /// Counts the frame that was read, and measures it when its duration is given. It accepts after so many frames, in
     /// a container at once, and fills after Frame_Count_Limit or with the last frame. True when it filled now and the
     /// rest isn't wanted: that is read only for a sound that is measured, when no speed was asked for.
-    bool Frame_Count(uint64_t Frames_To_Accept, double Frame_Seconds = 0);
+    bool Frame_Count(uint64_t Frames_To_Accept, double Seconds = 0);
     uint64_t Frame_End() const { return Buffer_Origin + Buffer_Cursor + Span_Size; }
 
     /// Of the whole stream, in milliseconds.
@@ -50,5 +53,6 @@ private:
     bool Frame_Seek();
     bool Last_Frames_Suffice() const;
 
+    double Frame_Duration = 0;
     uint64_t Junk_Bytes = 0; ///< passed over in search of frames
 };

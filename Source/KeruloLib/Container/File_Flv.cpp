@@ -208,7 +208,7 @@ void File_Flv::Video_Tag()
         Video.First_Timestamp = Tag_Timestamp;
     Buffer_Skip_Bytes(1);
     Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
-    if (++Video.Tags_Read >= Tags_Examined)
+    if (++Video.Tags_Read >= Tags_Examined && !(Video.Parser && Video.Parser->Is_All_Wanted()))
     {
         Video.Wanted = false;
         return;
@@ -348,7 +348,7 @@ void File_Flv::Video_Avc()
     else if (Packet_Type == 1 && Video.Parser)
     {
         Subparser_Feed_Rest(Video.Parser.get());
-        Video.Wanted = !Video.Parser->Is_Filled();
+        Video.Wanted = !Video.Parser->Is_Filled() || Video.Parser->Is_All_Wanted();
     }
     else
         Video.Wanted = false;

@@ -49,7 +49,7 @@ public:
     bool Is_Finished() const { return Status.Finished; }
     size_t Bytes_Kept() const { return Buffer_Length; }             ///< fed, but not consumed yet
     uint64_t Bytes_Before_Sync() const { return Sync_First_Bytes; } ///< consumed before synchronisation was first found
-    uint64_t Frame_Counter = 0;                                     ///< pictures met in the last buffer
+    uint64_t Frame_Counter = 0; ///< pictures, or frames of sound, met in the last buffer
     /// Runs Streams_Populate when the parser is accepted and wasn't filled.
     void Streams_Fill();
 

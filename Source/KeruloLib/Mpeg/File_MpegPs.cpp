@@ -76,7 +76,7 @@ void File_MpegPs::Input_Jumped()
         for (auto& [Id, Record] : *Records)
         {
             Record.Dts.Gap_Mark();
-            Record.Pictures_After_Last = 0;
+            Record.Frames_After_Last = 0;
             Record.Bytes_After_Last = 0;
             for (auto& Parser : Record.Candidates)
                 Parser->Input_Reset();

@@ -116,12 +116,13 @@ private:
 
         uint64_t Pts_First = Unknown;
         Clock_Sum Dts = {Clock, Clock_Range};
-        // What was met from the packet with the last timestamp on, and how long one of it lasts, when that is known.
-        uint64_t Pictures_After_Last = 0;
+        // What was met from the packet with the last timestamp on, and between the last two.
+        uint64_t Frames_After_Last = 0;
         int64_t Bytes_After_Last = 0;
-        double Picture_Duration = 0;
+        int64_t Bytes_Of_Step = 0;
+        // How long they last, when that is known.
+        double Frame_Duration = 0;
         double Byte_Duration = 0;
-        double Frame_Duration = 0; ///< of MPEG audio
 
         // For the frame rate, until the parser knows the stream.
         std::vector<uint64_t> Picture_Times;
@@ -182,7 +183,6 @@ private:
     void Stream_Conclude(uint8_t Id, Es_Record& Record);
     void Captions_Merge(const Es_Record& Record);
     void Unit_Durations_Keep(Es_Record& Record) const;
-    double Mpeg_Audio_Frame_Duration(size_t Pos) const;
     static uint64_t Duration_Of(const Es_Record& Record);
     void Durations_Check(uint64_t Longest);
 

@@ -344,14 +344,14 @@ void File_MpegPs::Audio_Begin()
         Candidate_Add(Record, u"Mpega", 1);
         break;
     case 0x0F:
-        Candidate_Add(Record, u"Aac");
+        Candidate_Add(Record, u"Aac", 0, true);
         break;
     case Type_Latm:
-        Candidate_Add(Record, u"Latm");
+        Candidate_Add(Record, u"Latm", 0, true);
         break;
     default:
         Candidate_Add(Record, u"Mpega", 1);
-        Candidate_Add(Record, u"Aac");
+        Candidate_Add(Record, u"Aac", 0, true);
     }
 }
 
@@ -453,7 +453,8 @@ void File_MpegPs::Times_Record(Es_Record& Record)
         Record.Pts_First = Pts;
     }
     Record.Dts.Reading_Add(Dts);
-    Record.Pictures_After_Last = 0;
+    Record.Bytes_Of_Step = Record.Bytes_After_Last;
+    Record.Frames_After_Last = 0;
     Record.Bytes_After_Last = -static_cast<int64_t>(Bytes_Before_Unit);
 }
 
@@ -510,7 +511,7 @@ void File_MpegPs::Candidates_Feed(Es_Record& Record)
         (Record.Bytes_Searched += Bytes.size()) > Audio_Search_Limit)
         Record.Payload_Wanted = false;
     if (const auto* const Parser = Record.Parser(); Parser && !Parser->Is_Finished())
-        Record.Pictures_After_Last += Parser->Frame_Counter;
+        Record.Frames_After_Last += Parser->Frame_Counter;
     if (Receiver_Class == Class_Video)
         Picture_Times_Add(Record);
 }

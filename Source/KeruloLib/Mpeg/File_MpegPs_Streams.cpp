@@ -193,45 +193,42 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
 /// Before a container takes the fields that tell them.
 void File_MpegPs::Unit_Durations_Keep(Es_Record& Record) const
 {
+    const auto Ticks_Of = [](const Text_String& Rate, double Units) {
+        const double Value = Rate.Float64_Parse();
+        return Value > 0 ? Units * Clock / Value : 0;
+    };
     if (Record.Kind == Stream_Kind::Video)
-    {
-        if (const double Rate = Stream_Field_Get(Record.Pos, Video_FrameRate).Float64_Parse(); Rate > 0)
-            Record.Picture_Duration = Clock / Rate;
-    }
+        Record.Frame_Duration =
+            std::max(Record.Frame_Duration, Ticks_Of(Stream_Field_Get(Record.Pos, Video_FrameRate), 1));
     else if (Record.Kind == Stream_Kind::Audio)
     {
-        if (const double Rate = Stream_Field_Get(Record.Pos, Audio_BitRate).Float64_Parse(); Rate > 0)
-            Record.Byte_Duration = 8 * Clock / Rate;
-        Record.Frame_Duration = std::max(Record.Frame_Duration, Mpeg_Audio_Frame_Duration(Record.Pos));
+        Record.Byte_Duration = std::max(Record.Byte_Duration, Ticks_Of(Stream_Field_Get(Record.Pos, Audio_BitRate), 8));
+        if (const auto* const Parser = Record.Parser())
+            Record.Frame_Duration = Parser->Frame_Seconds() * Clock;
     }
 }
 
-/// 0 for other audio. The packets of program streams begin anywhere within a frame.
-double File_MpegPs::Mpeg_Audio_Frame_Duration(size_t Pos) const
-{
-    const double Rate = Stream_Field_Get(Pos, Audio_SamplingRate).Float64_Parse();
-    if (Rate <= 0 || Stream_Field_Get(Pos, Audio_Format) != u"MPEG Audio")
-        return 0;
-    const auto& Layer = Stream_Field_Get(Pos, Audio_Format_Profile);
-    if (Layer == u"Layer 1")
-        return 384 * Clock / Rate;
-    const bool Is_Short = Layer == u"Layer 3" && Stream_Field_Get(Pos, Audio_Format_Version) != u"Version 1";
-    return (Is_Short ? 576 : 1152) * Clock / Rate;
-}
-
-/// 0 when it isn't known. What the last timestamp stands for lasts too.
+/// 0 when it isn't known. What the last timestamp stands for lasts too: the frames counted since then, or else as long
+/// as its bytes do.
 uint64_t File_MpegPs::Duration_Of(const Es_Record& Record)
 {
     const auto Elapsed = Record.Dts.Elapsed();
     if (!Elapsed)
         return 0;
-    auto Rest = static_cast<double>(Record.Dts.Step());
-    if (Record.Picture_Duration > 0)
-        Rest = static_cast<double>(std::max<uint64_t>(Record.Pictures_After_Last, 1)) * Record.Picture_Duration;
-    else if (Record.Byte_Duration > 0)
-        Rest = static_cast<double>(std::max<int64_t>(Record.Bytes_After_Last, 0)) * Record.Byte_Duration;
-    if (Record.Frame_Duration > 0)
-        Rest = std::floor(Rest / Record.Frame_Duration) * Record.Frame_Duration;
+    const auto Bytes = static_cast<double>(std::max<int64_t>(Record.Bytes_After_Last, 0));
+    const auto Frames = static_cast<double>(Record.Frames_After_Last);
+    double Rest = 0;
+    if (Record.Byte_Duration > 0)
+    {
+        // The packets of program streams begin anywhere within a frame.
+        Rest = Bytes * Record.Byte_Duration;
+        if (Record.Frame_Duration > 0)
+            Rest = std::floor(Rest / Record.Frame_Duration) * Record.Frame_Duration;
+    }
+    else if (Record.Frame_Duration > 0 && (Frames > 0 || Record.Kind == Stream_Kind::Video))
+        Rest = std::max(Frames, 1.0) * Record.Frame_Duration;
+    else if (Record.Bytes_Of_Step > 0)
+        Rest = Bytes * static_cast<double>(Record.Dts.Step()) / static_cast<double>(Record.Bytes_Of_Step);
     return *Elapsed + static_cast<uint64_t>(std::llround(Rest));
 }
 

@@ -23,6 +23,7 @@ public:
     uint64_t Output_Take_At(size_t /*Index*/) override { return Duplicate.Take(); }
     uint64_t Output_Take_For(const Text_String& /*Target*/) override { return Duplicate.Take(); }
     void Options_Changed() override;
+    bool Is_All_Wanted() const override { return Duplicate.Is_Wanted() && !Is_Finished(); }
 
 protected:
     void Input_Jumped() override;

@@ -117,3 +117,45 @@ TEST(Video_In_Containers, Captions_Name_Their_Video)
         EXPECT_TRUE(Found.starts_with("ID="s + Id + "\nID=" + Id + "-608-0\nMuxingMode=AVC / EIA-708\n")) << Found;
     }
 }
+
+TEST(Video_In_Containers, Copies_Are_Whole)
+{
+    const auto Raw = Media_Make(
+        "-f lavfi -i testsrc2=size=64x48:rate=25 -t 20 -c:v libx264 -preset ultrafast -bf 0 -threads 1", "264");
+    const Temporary_Folder Folder;
+    // The blocks of the copy without the times that each begins with.
+    const auto Copy = [&](std::u16string_view Name, const std::filesystem::path& Path) {
+        const auto Target = Folder.Root / "Copy";
+        std::filesystem::remove(Target);
+        Analysis_Settings Settings;
+        Settings.Duplicate_Set(Text_String::Utf8_Make("file://" + Target.native() + ";parser=Avc"));
+        const auto Parser = std::ranges::find(Parser_Rows(), Name, &Parser_Row::Name)->Make();
+        Parser->Stream_Tables_Attach(&Settings);
+        Feed(*Parser, File_Read(Path), {65536});
+        const auto Blocks = std::filesystem::exists(Target) ? File_Read(Target) : "";
+        std::string Result;
+        for (size_t Pos = 0, Size = 0; Pos < Blocks.size(); Pos += 32 + Size)
+        {
+            Size = 0;
+            for (const char Byte : Blocks.substr(Pos + 16, 8))
+                Size = Size << 8 | static_cast<uint8_t>(Byte);
+            Result += Blocks.substr(Pos + 16, 16 + Size);
+        }
+        return Result;
+    };
+    const auto Expected = Copy(u"Avc", Raw);
+    for (const auto& [Name, Extension] :
+        {std::pair(u"Mpeg4", "mov"), {u"Mpeg4", "mp4"}, {u"Riff", "avi"}, {u"Mk", "mkv"}, {u"Flv", "flv"}})
+    {
+        const auto File = Folder.Root / (std::string("Stream.") + Extension);
+        const auto Command =
+            "ffmpeg -nostdin -v error -fflags +genpts -r 25 -i '" + Raw.native() + "' -c copy '" + File.native() + "'";
+        ASSERT_EQ(std::system(Command.c_str()), 0);
+        for (const auto* const Speed : {u"0", u"1"})
+        {
+            Library_Settings::Get().Setting_Apply(u"ParseSpeed", Speed);
+            EXPECT_TRUE(Copy(Name, File) == Expected)
+                << Extension << " " << Copy(Name, File).size() << " of " << Expected.size();
+        }
+    }
+}
