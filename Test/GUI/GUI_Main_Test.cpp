@@ -180,8 +180,8 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     File_Dialog_Answer(Path("Tapes"));
     Choose("&File", "Open Directory...");
     ASSERT_TRUE(Progress());
-    while (Progress()->value() < 1) // the folder is listed first
-        QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    while (Core.List().Names_Count() < 1000)
+        QApplication::processEvents();
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();
 

@@ -20,8 +20,7 @@ struct DvDif_Error
     const char* Summary; ///< "Frame count with ..."
     const char* Percent; ///< "Percent of frames with ..."
     const char* Event;   ///< of a frame, in the XML report and the interchange documents
-    const char* Column;  ///< of the frame table
-    const char* Help;    ///< heading
+    const char* Column;  ///< of the frame table, and in the help
     Frame_Level Level;   ///< of a frame that has it
     DvDif_Details Details;
 };
@@ -29,25 +28,24 @@ struct DvDif_Error
 /// In the order of their digits: the first one is digit 1, and its comment the first one of a frame.
 inline constexpr DvDif_Error DvDif_Errors[] = {
     {"video error concealment", "Video Error Concealment", "video error concealment", "Video error concealment",
-        "Video error concealment", Frame_Level::Error, DvDif_Details::Concealment},
-    {"audio error code", "Audio Errors", "audio error code", "Audio errors", "Audio errors", Frame_Level::Error,
+        Frame_Level::Error, DvDif_Details::Concealment},
+    {"audio error code", "Audio Errors", "audio error code", "Audio errors", Frame_Level::Error,
         DvDif_Details::Audio_Channels},
     {"DV timecode incoherency", "Timecode Incoherency", "DV timecode incoherency", "DV timecode incoherency",
-        "Timecode inconsistency", Frame_Level::Error, DvDif_Details::None},
-    {"DIF incoherency", "DIF Incoherency", "DIF incoherency", "DIF incoherency", "DIF incoherency", Frame_Level::Error,
+        Frame_Level::Error, DvDif_Details::None},
+    {"DIF incoherency", "DIF Incoherency", "DIF incoherency", "DIF incoherency", Frame_Level::Error,
         DvDif_Details::None},
     {"Arbitrary bit inconsistency", "Arbitrary bit inconsistency", "Arbitrary bit inconsistency",
-        "Arbitrary bit inconsistency", "Arbitrary bit inconsistency", Frame_Level::Arb, DvDif_Details::None},
-    {"stts fluctuation", "Stts Fluctuation", "Stts fluctuation", "Stts fluctuation", "Stts fluctuation",
-        Frame_Level::Error, DvDif_Details::None},
+        "Arbitrary bit inconsistency", Frame_Level::Arb, DvDif_Details::None},
+    {"stts fluctuation", "Stts Fluctuation", "Stts fluctuation", "Stts fluctuation", Frame_Level::Error,
+        DvDif_Details::None},
 };
 
 inline constexpr size_t DvDif_Error_Count = std::size(DvDif_Errors);
 inline constexpr size_t DvDif_Error_Columns = 10; ///< that each report of a frame has for digits, and for comments
 static_assert(DvDif_Error_Count <= DvDif_Error_Columns);
-static_assert(std::ranges::all_of(DvDif_Errors, [](const DvDif_Error& Error) {
-    return *Error.Summary && *Error.Percent && *Error.Event && *Error.Column && *Error.Help;
-}));
+static_assert(std::ranges::all_of(DvDif_Errors,
+    [](const DvDif_Error& Error) { return *Error.Summary && *Error.Percent && *Error.Event && *Error.Column; }));
 
 constexpr char DvDif_Error_Digit(size_t Error)
 {
