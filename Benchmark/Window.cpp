@@ -13,35 +13,26 @@
 #include <algorithm>
 #include <cstdio>
 
-// Opens a tape of two hours in the window, and tells how long the window was busy at most while it was analysed, how
-// long each view takes to appear, and the memory of the process.
+// Opens a tape in the window, and tells how long the window was busy at most while it was analysed; then how long each
+// view takes to appear for a tape of two hours, and the memory of the process.
 
 namespace
 {
-constexpr int Frame_Count = 216000;
+constexpr uint32_t Frame_Count = 216000;
 
-/// Frames of a few blocks each: the same frame records as of a real tape, in a hundredth of its size.
-void Tape_Write(QFile& File)
+/// The frame records of a tape whose file would take 26 GB: a fault in every tenth frame.
+void Frames_Send(Analysis_Core& Core)
 {
-    constexpr size_t Block = Dv_Frame::Block_Size;
-    Dv_Format Format{.Is_50 = false, .Recording = true};
-    Format.Timecode = {0, 0, 0, 0, true};
-    const std::string Whole = Dv_Frame(Format, 0).Bytes;
-    File.write(Whole.data(), Dv_Frame::Sequence_Blocks * Block); // by which DV is recognised
-
-    std::string Short;
-    for (const size_t Kept : {0, 1, 3, 6, 7})
-        Short += Whole.substr(Kept * Block, Block);
-    Dv_Frame Frame(std::move(Short));
-    for (int Number = 0; Number < Frame_Count; Number++)
+    Event_DvDif_Frame Event;
+    for (uint32_t Number = 0; Number < Frame_Count; Number++)
     {
-        Frame.Timecode_Break(0, Format.Timecode);
-        Frame.Arb_Mix(1, static_cast<uint8_t>(Number % 12));
-        File.write(Frame.Bytes.data(), static_cast<qint64>(Frame.Bytes.size()));
-        Format.Timecode.Advance(30);
+        Event.Timecode.Seconds = Number / 30;
+        Event.Timecode.Frames = Number % 30;
+        const bool Is_Faulty = Number % 10 == 0;
+        Event.Level = Is_Faulty ? Frame_Level::Error : Frame_Level::All;
+        Event.Comment = Is_Faulty ? "  5.00% (      81 \"A\" errors)\t\t\t\t\t\t\t\t\t\t" : nullptr;
+        Analysis_Core::Event_Receive(&Event, sizeof(Event), reinterpret_cast<uintptr_t>(&Core));
     }
-    File.flush();
-    File.resize(Frame_Count * qint64{2500}); // a hole: the analysis gives up a file of nothing but tiny frames
 }
 
 void Open(GUI_Main& Window, const QString& Name)
@@ -71,7 +62,9 @@ int main(int Argument_Count, char* Arguments[])
     QApplication Application(Argument_Count, Arguments);
     QTemporaryFile Tape;
     Tape.open();
-    Tape_Write(Tape);
+    const std::string Frames = Dv_Stream_Make({.Recording = true}, 500);
+    Tape.write(Frames.data(), static_cast<qint64>(Frames.size()));
+    Tape.flush();
 
     Analysis_Core Core;
     GUI_Main Window(&Core);
@@ -91,6 +84,7 @@ int main(int Argument_Count, char* Arguments[])
     }
     std::printf("opened in %lld ms, busy for %lld ms at most\n", Timer.elapsed(), Busy_Longest);
 
+    Frames_Send(Core);
     auto* const Tabs = Window.findChild<QTabWidget*>();
     for (const float Verbosity : {0.5F, 1.0F})
         for (int Tab = 0; Tab < Tabs->count(); Tab++)
