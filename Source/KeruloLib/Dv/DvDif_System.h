@@ -29,6 +29,7 @@ struct DvDif_System
     constexpr size_t Audio_Blocks() const { return Audio_Sequences() * Sequence_Audio_Blocks; }
     constexpr uint8_t Timecode_Rate() const { return Is_50 ? 25 : 30; }
     constexpr double Frame_Rate() const { return (Is_50 ? 25 : 29.97) * Pictures; }
+    constexpr double Frame_Seconds() const { return (Is_50 ? 0.04 : 1.001 / 30) / Pictures; }
 };
 
 /// By the system bit and the signal type of the source packs (IEC 61834-4, SMPTE 314M and 370M).

@@ -41,7 +41,7 @@ public:
     std::vector<Stts_Range> Samples_Empty; ///< which are never begun
 
     void Sample_Begin(uint64_t Number) override;
-    double Frame_Seconds() const override { return (System->Is_50 ? 0.04 : 1.001 / 30) / System->Pictures; }
+    double Frame_Seconds() const override { return System->Frame_Seconds(); }
     bool Is_All_Wanted() const override { return !Is_Finished() && Settings && Settings->DvDif_Analysis_Read(); }
 
     /// Whether a block may stand at that place of a frame.

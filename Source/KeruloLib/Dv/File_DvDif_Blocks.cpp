@@ -89,15 +89,6 @@ bool Blocks_Follow(const uint8_t* Block)
 constexpr size_t Beginning_Size = 4 * Sequence_Blocks * Block_Size;
 constexpr size_t Blocks_Follow_Size = 2 * Block_Size + Id_Read_Size;
 
-/// Where three blocks follow one another first; the end when they don't.
-const uint8_t* Blocks_Search(const uint8_t* Byte, const uint8_t* End)
-{
-    for (; static_cast<size_t>(End - Byte) >= Blocks_Follow_Size; Byte++)
-        if (Blocks_Follow(Byte))
-            return Byte;
-    return End;
-}
-
 /// Foreign bytes before the first frame, and those behind them that show whether it is followed by others: the largest
 /// frame, and the sequence behind it.
 constexpr size_t Foreign_Size_Maximum = 64 * 1024;
@@ -120,7 +111,7 @@ bool Frames_Follow(const uint8_t* Block, const uint8_t* End)
             Block = Next;
             continue;
         }
-        Block = Blocks_Search(Next, End);
+        Block = Next + File_DvDif::Blocks_Find({Next, End});
         Foreign_Size += static_cast<size_t>(Block - Next);
         if (Block == End)
             break;
@@ -154,13 +145,12 @@ bool File_DvDif::Beginning_Find()
     const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
     if (Span_Size < Foreign_Size_Maximum + Frames_Shown_Size && Buffer_Origin + Buffer_Length < Input_Size)
         return false;
-    const uint8_t* const Foreign_End = Begin + std::min(Span_Size, Foreign_Size_Maximum + Blocks_Follow_Size);
-    const uint8_t* const Found = Blocks_Search(Begin, Foreign_End);
+    const size_t Searched = std::min(Span_Size, Foreign_Size_Maximum + Blocks_Find_Size);
+    Span_Offset = Blocks_Find({Begin, Searched});
     May_Begin_Late = false;
-    Is_Found_Late = Found != Foreign_End && !Is_Archive() && Frames_Follow(Found, Begin + Span_Size);
+    Is_Found_Late = Span_Offset < Searched && !Is_Archive() && Frames_Follow(Begin + Span_Offset, Begin + Span_Size);
     if (!Is_Found_Late)
         Parse_Reject();
-    Span_Offset = static_cast<size_t>(Found - Begin);
     return Is_Found_Late;
 }
 
