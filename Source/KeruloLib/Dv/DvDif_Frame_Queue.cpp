@@ -55,7 +55,8 @@ void DvDif_Frame_Queue::System_Tell(const DvDif_System& System)
     }
     for (DvDif_Frame_Record& Frame : Frames)
     {
-        Frame.System = &System;
+        if (Frame.System->Is_50 == System.Is_50) // else another recording began between them
+            Frame.System = &System;
         Frame.Is_System_Told = true;
         Frame_Settle(Frame);
     }

@@ -186,6 +186,11 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
         Untell_Half(Frame);
         Frame.Is_Second_Pair = true;
     };
+    const auto Untell_525 = [](Frame_Record& Frame) {
+        Frame.System = &DvDif_System_Find(false, DvDif_System::Signal_Unknown, false, false);
+        Frame.Is_System_Told = false;
+        Frame.Blocks = Frame.System->Frame_Blocks();
+    };
     const struct
     {
         const char* Name;
@@ -199,6 +204,7 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
         {"no sound at all", Pal, {Lose, Lose, Lose}, 3, "", 3},
         {"concealed", Pal, {Untell}, 3, "0 1:  0.06% (       1 \"A\" errors)\n", 3},
         {"no source pack at all", Pal, {Untell, Untell, Untell}, 3, "", 3},
+        {"another system before it", Pal, {Untell_525}, 3, "", 3},
         {"cut in halves", Hd_1080, {Untell_Half, Untell_Other_Half, Untell_Half, Untell_Other_Half}, 6, "", 4},
         {"a half missing", Hd_1080, {Untell_Other_Half, Untell_Half, Untell_Other_Half}, 5, "0 4: 3600 NULL DIFs\n", 4},
     };
