@@ -70,6 +70,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
             {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
         {"scratch.avi", Avi.Bytes, Avi.Frame_Offsets[7] + 20000, Avi.Frame_Offsets[7] + 30000,
             {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
+        {"headerless.avi", Avi.Bytes, 0, 8192, {"Frame Count: 40\n", Part_Lost}},
         {"hole.dv", Raw, 5 * Frame_Size, 25 * Frame_Size - 4096,
             {"Frame Count: 40\n", "DIF incoherency: 20 frames", Part_Lost}},
         {"gone.dv", Raw, 4 * Frame_Size, To_The_End, {Part_Lost, Frames_Lost}},

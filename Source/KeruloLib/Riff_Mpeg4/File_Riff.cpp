@@ -13,6 +13,14 @@ constexpr uint32_t Code_Of(const char (&Text)[5])
     return static_cast<uint32_t>(Element_Code(Text).Value);
 }
 
+bool Code_Is_Text(uint32_t Code)
+{
+    for (int Shift = 0; Shift < 32; Shift += 8)
+        if ((Code >> Shift & 0xFF) < 0x20 || (Code >> Shift & 0xFF) > 0x7E)
+            return false;
+    return true;
+}
+
 constexpr struct
 {
     uint32_t Code;
@@ -122,6 +130,7 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
     {"QLCM", &File_Riff::Form_Read, {{"fmt ", &File_Riff::Qlcm_Fmt_Read}}},
     {"rcrd", &File_Riff::Rcrd_Form_Read,
         {{"fld ", nullptr, {{"anc ", nullptr, {{"pyld", &File_Riff::Ancillary_Packet_Read}}}}}}},
+    {"movi", &File_Riff::Movi_List_Read, Movi_Rows}, // behind what damage left of the forms
     {"CADP", &File_Riff::Cadp_Form_Read, Element_Wait::Header},
     {"CMJP", &File_Riff::Cmjp_Form_Read, Element_Wait::Header},
     {"CMP4", &File_Riff::Cmp4_Form_Read},
@@ -167,6 +176,11 @@ void File_Riff::Span_Header_Read()
     if (Size == Size_Unwritten || !Code)
         Size = Code == Code_Of("data") ? Ds64_Data_Size : Unknown;
     Header_Form_Read(Code, Size);
+    if (Is_Avi && Span_Level <= 3 && !Code_Is_Text(Code) && Dv_Is_Sought())
+    {
+        Span_Offset = 0;
+        return Header_Set(Code_Of("movi"), 0, Unknown, 0); // whose header may be lost
+    }
     Header_Set(Code, Header_Minimum, Size, Size & 1);
 }
 
@@ -296,10 +310,15 @@ void File_Riff::Form_Read()
         Span_Skip();
         return;
     }
-    Parse_Accept();
-    Pending_Limit = Pending_Maximum;
     const auto* const Form =
         std::ranges::find(Form_Names, Span_Code, [](const auto& Form_Name) { return uint64_t{Form_Name.Code}; });
     Is_Avi = Span_Code == Code_Of("AVI ");
-    Stream_Field_Set(General_Format, Form->Name);
+    Form_Accept(Form->Name);
+}
+
+void File_Riff::Form_Accept(std::u16string_view Name)
+{
+    Parse_Accept();
+    Pending_Limit = Pending_Maximum;
+    Stream_Field_Set(General_Format, Name);
 }

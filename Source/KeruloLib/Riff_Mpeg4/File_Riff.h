@@ -13,6 +13,14 @@ struct Riff_Stream_Record
     bool Is_Dv = false;                    ///< so its chunks are known by their sizes
     Empty_Samples Samples;
     bool Data_Is_Wanted() const { return Parser && !Is_Described; }
+    /// That a chunk lasts. Without the header every other one may only fill the time of a frame, or none does: of
+    /// these two the frames themselves show which it is.
+    double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds() / 2; }
+    /// Its header doesn't tell what the stream is: the first data may.
+    bool Dv_Is_Possible() const
+    {
+        return !Parser && !Packet_Size && (Kind == Stream_Kind::None || Kind == Stream_Kind::Video);
+    }
 
     Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
     size_t Pos = 0;
@@ -61,6 +69,7 @@ public:
     Ancillary_Payload_Queue* Ancillary_AfdBar_Target = nullptr; ///< active format description and bar data
 
 protected:
+    bool File_Header_Probe() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
     void Streams_Conclude() override;
@@ -93,6 +102,7 @@ private:
         return Payload_End > Position ? Payload_End - Position : 0;
     }
     void Form_Read();
+    void Form_Accept(std::u16string_view Name);
 
     bool Is_Avi = false;
     bool Big_Endian = false;
@@ -143,15 +153,18 @@ private:
         const auto Code = Span_Code_At(Span_Level - 2);
         return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
     }
-    void Movi_Header_Read();
-    Chunk_Header Movi_Chunk_At(size_t Offset);
-    Riff_Stream_Record* Stream_Find(uint64_t Code); ///< by the two digits that begin the code of its chunks
+    bool Movi_Is_Wanted() const;
+    static size_t Stream_Number(uint64_t Code); ///< the two digits that begin the code of its chunks, or Text_None
+    Riff_Stream_Record* Stream_Find(uint64_t Code) { return Stream_Numbered(Stream_Number(Code)); }
     void Index_Early_Read();
     void Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, uint64_t Size);
     void Idx1_Read();
     void Indx_Read();
     void Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id);
     void Indx_Super_Read(uint32_t Entries);
+
+    /// "ix00" or "00ix".
+    static bool Code_Is_Index(uint64_t Code) { return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978; }
 
     Riff_Stream_Record* Movi_Stream = nullptr; ///< whose chunk is being read, piece by piece
     bool Has_Rec_Lists = false;
@@ -160,6 +173,27 @@ private:
     bool Indexes_First = false; ///< they are being read, before the movie data; later they count its chunks
     bool Has_Standard_Index = false;
     std::set<uint64_t> Super_Index_Positions; ///< offsets of standard indexes
+
+    // ---- What an AVI shows without some of its headers (File_Riff_Avi_Damage.cpp)
+
+    /// Where damage hides the header of an index, its entries look like chunks that are as large as this flag. They are
+    /// no dropped frames.
+    static constexpr uint64_t Index_Flag_Keyframe = 0x10;
+
+    /// A frame of DV whose chunk may have lost its header.
+    struct Frame_Place
+    {
+        size_t Offset = 0;        ///< from the cursor
+        uint64_t Size = 0;        ///< 0: there is none
+        bool Is_Followed = false; ///< by a chunk
+    };
+
+    void Movi_Header_Read();
+    Chunk_Header Movi_Chunk_At(size_t Offset);
+    Frame_Place Movi_Frame_At(size_t Offset) const;
+    uint32_t Movi_Frame_Code(size_t Offset) const;
+    bool Dv_Is_Sought() const;
+    Riff_Stream_Record* Dv_Stream_Make(uint64_t Code);
 
     // ---- Audio formats, WAVE and Wave64 (File_Riff_Wave.cpp)
 

@@ -1,4 +1,5 @@
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>
@@ -9,38 +10,8 @@ namespace
 constexpr size_t Super_Index_Maximum = 65536;
 constexpr uint64_t Packets_Sampled = 300; ///< of a stream that isn't analysed to its end
 constexpr uint64_t Audio_Packets_Minimum = 4;
-constexpr uint64_t Audio_Packet_Large = 50000;        ///< one of these says enough
-constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024; ///< twice the largest frame of DV
-constexpr size_t List_Header_Size = 12;
+constexpr uint64_t Audio_Packet_Large = 50000; ///< one of these says enough
 
-/// "ix00" or "00ix".
-bool Code_Is_Index(uint64_t Code)
-{
-    return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978;
-}
-
-/// Whether these four bytes may be the code of a chunk among movie data.
-bool Code_Is_Possible(const uint8_t* Bytes)
-{
-    const auto Is_Digit = [](uint8_t Char) { return Char >= '0' && Char <= '9'; };
-    const auto Is_Letter = [](uint8_t Char) { return ((Char | 0x20) >= 'a' && (Char | 0x20) <= 'z') || Char == '_'; };
-    const std::string_view Code(reinterpret_cast<const char*>(Bytes), 4);
-    switch (Code[0])
-    {
-    case 'J':
-        return Code == "JUNK";
-    case 'L':
-        return Code == "LIST";
-    case 'i':
-        return Code == "idx1" || (Code[1] == 'x' && Is_Digit(Bytes[2]));
-    default:
-        return Is_Digit(Bytes[0]) && Is_Digit(Bytes[1]) && Is_Letter(Bytes[2]) && Is_Letter(Bytes[3]);
-    }
-}
-
-/// Where damage hides the header of an index, its entries look like chunks that are as large as this flag. They are no
-/// dropped frames.
-constexpr uint64_t Index_Flag_Keyframe = 0x10;
 }
 
 void File_Riff::Avix_Form_Read()
@@ -76,11 +47,11 @@ bool File_Riff::Saved_Position_Wanted()
     return true;
 }
 
-Riff_Stream_Record* File_Riff::Stream_Find(uint64_t Code)
+size_t File_Riff::Stream_Number(uint64_t Code)
 {
     const uint32_t Tens = static_cast<uint8_t>(Code >> 24) - uint32_t{'0'};
     const uint32_t Ones = static_cast<uint8_t>(Code >> 16) - uint32_t{'0'};
-    return Tens < 10 && Ones < 10 ? Stream_Numbered(Tens * 10 + Ones) : nullptr;
+    return Tens < 10 && Ones < 10 ? Tens * 10 + Ones : Text_None;
 }
 
 void File_Riff::Movi_Chunk_Read()
@@ -94,7 +65,14 @@ void File_Riff::Movi_Chunk_Read()
         return;
     }
 
-    auto* const Stream = Stream_Find(Span_Code);
+    auto* Stream = Stream_Find(Span_Code);
+    if ((!Stream || Stream->Dv_Is_Possible()) && Is_Dv_Frame_Size(Payload_Size))
+    {
+        if (!Span_Whole_Or_Wait())
+            return;
+        if (Is_Dv_Frame({Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left()}, Payload_Size))
+            Stream = Dv_Stream_Make(Span_Code);
+    }
     if (!Stream || (Stream->Is_Dv && Payload_Size == Index_Flag_Keyframe) ||
         (Stream->Data_Is_Wanted() && (Stream->Parser->Payload_Whole || Stream->Kind == Stream_Kind::Text) &&
             !Span_Whole_Or_Wait()))
@@ -107,6 +85,7 @@ void File_Riff::Movi_Chunk_Read()
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
     const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
     Payload_End = Span_Position() + Size;
+    const bool Was_Unknown = Stream->Dv_Is_Possible();
     Stream->Packet_Size += Size;
     const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, File_DvDif::Block_Size);
     Movi_Sample_Begin(*Stream, Is_Cut_Off);
@@ -116,6 +95,8 @@ void File_Riff::Movi_Chunk_Read()
     {
         if (Payload_End > Span_End_At(Span_Level))
             Parse_Jump(Payload_End);
+        else if (Was_Unknown)
+            Movi_Navigate();
         return;
     }
     Movi_Stream = Stream;
@@ -129,9 +110,9 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
     const uint64_t Number = Stream.Packet_Count++;
     if (!Stream.Parser || Is_Cut_Off)
         return;
-    const double Rate = Stream.Frame_Rate > 0 ? Stream.Frame_Rate : 1;
     const auto Begin = [&](uint64_t Sample, bool Is_Empty) {
-        Stream.Samples.Sample_Begin(*Stream.Parser, Sample, static_cast<double>(Sample) / Rate, Is_Empty);
+        Stream.Samples.Sample_Begin(
+            *Stream.Parser, Sample, static_cast<double>(Sample) * Stream.Chunk_Seconds(), Is_Empty);
     };
     Begin(Number, !Payload_Left());
     const auto Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position());
@@ -194,75 +175,20 @@ void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
 /// When no stream wants more data, goes on at the next index among the movie data, or behind the list.
 void File_Riff::Movi_Navigate()
 {
-    if (std::ranges::any_of(Stream_Records, &Riff_Stream_Record::Data_Is_Wanted))
+    uint64_t Chunks_Read = 0;
+    for (const auto& Stream : Stream_Records)
+    {
+        if (Stream.Data_Is_Wanted())
+            return;
+        Chunks_Read += Stream.Packet_Count;
+    }
+    if (Dv_Is_Sought() && Chunks_Read < Packets_Sampled)
         return;
     const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());
     if (List_End >= Input_Size && Next == Super_Index_Positions.end())
         return; // no index follows, so the chunks themselves are counted
     Parse_Jump(Next != Super_Index_Positions.end() ? std::min(*Next, List_End) : List_End);
-}
-
-// ---- After damage
-
-/// Reads the header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other
-/// data.
-File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
-{
-    Span_Offset = Offset + Header_Minimum;
-    const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor + Offset;
-    Chunk_Header Chunk = {static_cast<uint32_t>(Integer_BE<4>(Bytes)), static_cast<uint32_t>(Integer_LE<4>(Bytes + 4))};
-    const auto Is_Within_List = [&] {
-        const uint64_t List_End = Span_End_At(Span_Level - 2);
-        const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset;
-        return Chunk.Size <= List_End - std::min(List_End, Begin);
-    };
-    bool Is_Believable = false;
-    if (const auto* const Stream = Stream_Find(Chunk.Code))
-    {
-        // Larger ones, and odd frames, are only believed where the chunk before ends, with its padding or without.
-        const bool Is_Dv = Stream->Is_Dv;
-        const bool Is_Next = Offset <= 1;
-        Is_Believable = Chunk.Size <= Chunk_Usual_Maximum || (Is_Next && Is_Within_List() && !Is_Dv);
-        Is_Believable &=
-            !Is_Dv || (Is_Next ? Chunk.Size != Index_Flag_Keyframe : Chunk.Size % File_DvDif::Block_Size == 0);
-    }
-    else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
-    {
-        Chunk.Code = Buffer_Read_Int32BE();
-        Is_Believable = Chunk.Code == Element_Code("rec ").Value && Is_Within_List();
-    }
-    else if (Chunk.Code == Element_Code("JUNK").Value || Chunk.Code == Element_Code("idx1").Value ||
-             (Code_Is_Index(Chunk.Code) && Stream_Find(Chunk.Code << 16)))
-        Is_Believable = Is_Within_List();
-    return Is_Believable ? Chunk : Chunk_Header();
-}
-
-/// Chunks are padded to an even size, but some writers forget it. What is passed over after damage has the code 0.
-void File_Riff::Movi_Header_Read()
-{
-    if (Span_Left() < List_Header_Size && !Span_Is_Complete())
-    {
-        Span_Wait_More();
-        return;
-    }
-
-    // The last bytes are too few for a header: they come again with the next ones, or none do.
-    const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
-    const size_t Left = Span_Left();
-    const size_t End = Left - (Span_Is_Complete() ? Header_Minimum : List_Header_Size) + 1;
-    Chunk_Header Chunk;
-    size_t Offset = 0;
-    for (; Offset < End; Offset++)
-        if (Code_Is_Possible(Bytes + Offset) && (Chunk = Movi_Chunk_At(Offset)).Code)
-            break;
-    if (Chunk.Code && Offset <= 1)
-    {
-        Header_Set(Chunk.Code, Offset + Header_Minimum, Chunk.Size, 0);
-        return;
-    }
-    Span_Offset = 0;
-    Header_Set(0, 0, Chunk.Code || !Span_Is_Complete() ? Offset : Left, 0);
 }
 
 // ---- Indexes

@@ -76,7 +76,7 @@ void File_Riff::Streams_Conclude()
 /// The chunks between the frames only fill their time: what counts chunks is made to count frames.
 void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
 {
-    const double Chunks_Per_Frame = Stream.Frame_Rate * Stream.Parser->Frame_Seconds();
+    const double Chunks_Per_Frame = Stream.Parser->Frame_Seconds() / Stream.Chunk_Seconds();
     const auto Frames_Count = [Chunks_Per_Frame](auto& Count) {
         constexpr double Remainder = 0.45; // a chunk may follow the last frame
         Count = static_cast<std::remove_reference_t<decltype(Count)>>(Count / Chunks_Per_Frame + Remainder);

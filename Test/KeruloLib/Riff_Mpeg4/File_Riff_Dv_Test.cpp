@@ -58,7 +58,7 @@ TEST(File_Riff_Dv_Described, By_Any_Code_Of_Dv)
 {
     const auto Frames = Dv_Frames_Spoiled(2);
     const auto File = Avi_File(Frames, {}).Bytes;
-    for (const std::string Code : {"DVSD", "dv25", "dvcp", "dvis", "dvc ", "CDVC", "dv50", "dvh1"})
+    for (const std::string Code : {"DVSD", "dv25", "dvcp", "dvis", "dvc ", "CDVC", "dv50", "dvh1", "Xyz1"})
     {
         auto Renamed = File;
         Renamed.replace(File.rfind("dvsd"), 4, Code);
@@ -125,16 +125,59 @@ TEST(File_Riff_Dv_Damaged, Dropped_Frames)
         }
 }
 
-/// Bytes were lost where a chunk begins: that frame is gone, the others aren't.
+/// Bytes were lost where a chunk begins: its frame lacks them.
 TEST(File_Riff_Dv_Damaged, Chunk_Header_Lost)
 {
     auto Frames = Dv_Frames_Spoiled(Frames_Count);
     Avi_File File(Frames, {});
     File.Bytes.replace(File.Frame_Offsets[5] - 100, 200, 200, '\0');
-    Frames.erase(Frames.begin() + 5);
+    Frames[5].replace(0, 100, 100, '\0');
     const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
     for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
         EXPECT_EQ(Dv_Analysis<File_Riff>(File.Bytes, Way).Events, Raw.Events) << "pieces of " << Way.Piece;
+}
+
+/// A rescued drive has zeros in place of what it couldn't read. Every frame is shown, and those that lack blocks tell
+/// it.
+TEST(File_Riff_Dv_Damaged, Sectors_Lost)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Recording = true}, 4, [&](size_t, const Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    const auto Lines = [](const std::string& Events) {
+        std::vector<std::string> Found;
+        std::istringstream Stream(Events);
+        for (std::string Line; std::getline(Stream, Line);)
+            Found.push_back(Line);
+        return Found;
+    };
+    const auto Expect_Told = [&](const Avi_File& File, size_t Begin, size_t Size) {
+        auto Bytes = File.Bytes;
+        Bytes.replace(Begin, Size, Size, '\0');
+        const auto Rows = Lines(Dv_Analysis<File_Riff>(Bytes).Events);
+        ASSERT_EQ(Rows.size(), Frames.size()) << Size << " zeros at " << Begin;
+        for (size_t Frame = 0; Frame < Rows.size(); Frame++)
+        {
+            const size_t Offset = File.Frame_Offsets[Frame];
+            const size_t Blocks = (std::max(Begin, Offset) - Offset + Dv_Frame::Block_Size - 1) / Dv_Frame::Block_Size;
+            const size_t Block = Blocks * Dv_Frame::Block_Size; // the first that lacks its beginning
+            const bool Is_Hit = Block < Frames[Frame].size() && Offset + Block < Begin + Size;
+            EXPECT_EQ(Rows[Frame].find("NULL DIFs") != std::string::npos, Is_Hit)
+                << Size << " zeros at " << Begin << ", frame " << Frame << ": " << Rows[Frame];
+        }
+    };
+    constexpr size_t Sector = 512;
+    for (const auto& Options :
+        {Avi_File::Options(), Avi_File::Options{.Type_1 = true}, Avi_File::Options{.Type_1 = true, .Segments = 2}})
+    {
+        const Avi_File File(Frames, Options);
+        for (size_t Begin = 0; Begin < 10 * Sector; Begin += Sector)
+            Expect_Told(File, Begin, Sector);
+        for (size_t Size = 2 * Sector; Size <= 16 * Sector; Size *= 2)
+            Expect_Told(File, 0, Size);
+        for (const size_t Frame : File.Frame_Offsets)
+            for (size_t Lost = 1; Lost <= 10; Lost++) // of the chunk's header
+                Expect_Told(File, Frame - Lost, Sector);
+    }
 }
 
 TEST(File_Riff_Dv_Damaged, Lost_Frames_Are_Told)
@@ -167,7 +210,7 @@ TEST(File_Riff_Dv_Damaged, Movie_Data)
         {"index without its header", "00dc"s + Number_LE(16, 4) + Number_LE(4, 4) + Number_LE(144000, 4), ""},
         {"audio of the first stream", Riff_Chunk("00wb", std::string(7680, '\x55')), ""},
         {"wrong size of the audio", "01wb\xFF\xFF\xFF\x7F"s + std::string(7680, '\x55'), ""},
-        {"wrong size of a frame", "00dc\xFF\xFF\xFF\x7F"s + Last, ""},
+        {"wrong size of a frame", "00dc\xFF\xFF\xFF\x7F"s + Last, Last},
         {"frame without its end", Riff_Chunk("00dc", Last.substr(0, 100010)), Last.substr(0, 100000)},
     };
     const Avi_File File(Frames, {.Interrupted = true});
