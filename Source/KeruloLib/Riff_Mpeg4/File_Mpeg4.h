@@ -186,7 +186,8 @@ private:
 
     bool Header_Damaged = false;     ///< zeros stand where an atom should begin
     bool Samples_From_Begin = false; ///< no atom leads to the media data
-    bool Dv_Sought = false;          ///< the frames are found without the tables
+    bool Dv_Found = false;
+    bool Dv_Sought = false; ///< the frames are found without the tables
 
     // ---- Sample descriptions (File_Mpeg4_Sample_Descriptions.cpp)
 

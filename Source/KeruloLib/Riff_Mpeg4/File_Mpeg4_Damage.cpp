@@ -60,7 +60,8 @@ bool File_Mpeg4::Dv_Is_Untold() const
 /// An element is the DIF sequence that begins here, or what lies before the next frame.
 void File_Mpeg4::Dv_Header_Find()
 {
-    constexpr size_t Kept = 2 * Sequence_Size; // the next frame may lack its beginning
+    constexpr uint64_t Search_Limit = 0x4000000; ///< a movie of another codec isn't searched to its end
+    constexpr size_t Kept = 2 * Sequence_Size;   // the next frame may lack its beginning
     const std::span Left(Buffer_Data + Buffer_Cursor, Span_Left());
     const bool Is_End = Span_Position() + Left.size() >= Input_Size;
     if (Left.size() <= Kept && !Is_End)
@@ -80,7 +81,10 @@ void File_Mpeg4::Dv_Header_Find()
         return;
     }
     Span_Code_Set(Sample_Gap);
-    Span_Length_Set(Is_Found ? Begin : Is_End ? Left.size() : Left.size() - Kept);
+    if (!Is_Found && !Dv_Found && Span_Position() >= Search_Limit)
+        Span_Length_Set(Unknown);
+    else
+        Span_Length_Set(Is_Found ? Begin : Is_End ? Left.size() : Left.size() - Kept);
 }
 
 void File_Mpeg4::Dv_Found_Read()
@@ -95,6 +99,7 @@ void File_Mpeg4::Dv_Found_Read()
         Current.Stream = Current.Target = {Stream_Kind::Video, Stream_Create(Stream_Kind::Video)};
     if (!Current.Parser)
         Track_Parser_Set(std::make_unique<File_DvDif>());
+    Dv_Found = true;
     Subparser_Feed_Rest(Current.Parser.get());
     if (Current.Parser->Is_Finished())
         Parse_Jump(Input_Size);

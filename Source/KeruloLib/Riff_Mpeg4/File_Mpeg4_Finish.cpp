@@ -24,13 +24,12 @@ void File_Mpeg4::Streams_Conclude()
     Delays_To_Video_Correct();
     Tracks.clear();
 
-    const bool Is_Dv_Found = Dv_Sought && Stream_Field_Get(0, Video_Format) == u"DV";
-    if (Is_Dv_Found)
+    if (Dv_Found)
         Frame_Count_Raise(Stream_Field_Get_Named(Stream_Kind::Video, 0, u"FrameCount_Speed").UInt64_Parse());
-    if (Is_Dv_Found || (Media_Met && !Header_Met))
+    if (Dv_Found || (Media_Met && !Header_Met))
     {
         // A recorder writes the header last; without it nothing is known of the media.
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Is_Dv_Found ? u"Parts" : u"All", Replace);
+        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Dv_Found ? u"Parts" : u"All", Replace);
         Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
     }
     Encoder_Vendor_Set();
