@@ -5,6 +5,7 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -14,6 +15,7 @@ constexpr size_t Tags_Examined = 60;
 constexpr size_t Frames_Compared = 30;
 
 constexpr uint8_t Codec_Avc = 7;
+constexpr uint8_t Codec_Aac = 10;
 
 constexpr Flash_Codec Audio_Codecs[16] = {
     {u"PCM", u"", u"Uncompressed"},
@@ -90,7 +92,13 @@ void File_Flv::Span_Header_Read()
     const auto Size = Buffer_Read_Int24BE();
     const auto Low = Buffer_Read_Int24BE();
     Tag_Timestamp = uint32_t{Buffer_Read_Int8()} << 24 | Low;
-    Buffer_Skip_Bytes(3);
+    Buffer_Skip_Bytes(3); // stream ID
+    if (Span_Is_Healthy() && Last_Tag_Size && *std::exchange(Last_Tag_Size, std::nullopt) != Tag_Header_Size + Size)
+    {
+        Is_End_Lost = true; // the file was cut, and no tag stands there
+        Parse_Finish();
+        return;
+    }
     Span_Code_Set(Type);
     Span_Length_Set(Size_Size + Tag_Header_Size + uint64_t{Size});
 }
@@ -156,6 +164,7 @@ void File_Flv::Span_Data_Read()
     if (Input_Size == Unknown || Input_Size < Size_Size ||
         (Meta_File_Size && *Meta_File_Size && *Meta_File_Size != Input_Size))
     {
+        Is_End_Lost = true;
         Parse_Finish();
         return;
     }
@@ -170,11 +179,13 @@ void File_Flv::Last_Tags_Seek()
         return;
     const uint64_t Position = Span_Position();
     const uint64_t Size = Buffer_Read_Int32BE();
-    if (Size > Position - std::min<uint64_t>(Position, Size_Size))
+    if (Size < Tag_Header_Size || Size > Position - std::min<uint64_t>(Position, Size_Size))
     {
+        Is_End_Lost = true;
         Parse_Finish();
         return;
     }
+    Last_Tag_Size = Size;
     End_Seek = End_Seek == End_Step::Last_Size ? End_Step::Size_Before : End_Step::Last_Tags;
     Parse_Jump(Position - Size - Size_Size);
 }
@@ -182,9 +193,15 @@ void File_Flv::Last_Tags_Seek()
 void File_Flv::Tag_Time_Keep()
 {
     const bool Is_Video = Span_Code == Tag_Video;
-    // A tag that ends an H.264 stream holds no picture.
-    if (Is_Video && Span_Left() >= 2 && (Buffer_Peek_Int16BE() & 0x0FFF) == (Codec_Avc << 8 | 2))
+    // What configures a codec has the time 0 in recordings that begin late, and what ends an H.264 stream no picture.
+    const uint16_t Begin = Span_Left() >= 2 ? Buffer_Peek_Int16BE() : 0;
+    constexpr uint8_t Packet_Frame = 1;
+    if (Is_Video ? (Begin >> 8 & 0x0F) == Codec_Avc && (Begin & 0xFF) != Packet_Frame
+                 : Begin >> 12 == Codec_Aac && !(Begin & 0xFF))
         return;
+    auto& Stream = Is_Video ? Video : Audio;
+    if (!Stream.First_Timestamp)
+        Stream.First_Timestamp = Tag_Timestamp;
     if (!First_Timestamp)
         First_Timestamp = Tag_Timestamp;
     if (Tag_Timestamp < Last_Timestamp || (Tag_Timestamp == Last_Timestamp && !Is_Video))
@@ -204,8 +221,6 @@ void File_Flv::Video_Tag()
         Frame_Rate_Test();
     if (!Video.Wanted)
         return;
-    if (!Video.First_Timestamp)
-        Video.First_Timestamp = Tag_Timestamp;
     Buffer_Skip_Bytes(1);
     Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
     if (++Video.Tags_Read >= Tags_Examined && !(Video.Parser && Video.Parser->Is_All_Wanted()))
@@ -360,8 +375,6 @@ void File_Flv::Audio_Tag()
 {
     if (!Audio.Wanted || !Span_Left())
         return;
-    if (!Audio.First_Timestamp)
-        Audio.First_Timestamp = Tag_Timestamp;
     const auto Header = Buffer_Read_Int8();
     if (++Audio.Tags_Read >= Tags_Examined)
     {
@@ -394,7 +407,7 @@ void File_Flv::Audio_Tag()
     }
 
     const bool Is_Mpeg = Format == 2 || Format == 14;
-    const bool Is_Aac = Format == 10 && !Buffer_Read_Int8(); // its configuration
+    const bool Is_Aac = Format == Codec_Aac && !Buffer_Read_Int8(); // its configuration
     if ((Is_Mpeg || Is_Aac) && !Audio.Parser)
     {
         Audio.Parser = Parser_Make(Is_Mpeg ? u"Mpega" : u"Mpeg4_AudioSpecificConfig");
@@ -442,7 +455,7 @@ void File_Flv::Streams_Conclude()
 void File_Flv::Duration_Conclude()
 {
     uint64_t Duration = 0;
-    if (First_Timestamp && Last_Timestamp > *First_Timestamp)
+    if (!Is_End_Lost && First_Timestamp && Last_Timestamp > *First_Timestamp)
     {
         Duration = Last_Timestamp - *First_Timestamp;
         const double Frame_Rate = Last_Is_Video && Stream_Count_Query(Stream_Kind::Video)

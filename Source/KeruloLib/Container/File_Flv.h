@@ -55,7 +55,7 @@ private:
     // Script data (File_Flv_Script.cpp)
     void Script_Tag();
     void Script_Value(const std::string& Key, size_t Depth);
-    void Script_Properties(const std::string& Prefix, uint32_t Count, size_t Depth);
+    void Script_Properties(const std::string& Prefix, size_t Depth);
     void Script_Number(const std::string& Key, double Value);
     void Script_Flag(const std::string& Key, bool Value);
     void Script_Text(const std::string& Key, Text_String Text);
@@ -78,6 +78,8 @@ private:
         Size_Before,
         Last_Tags,
     } End_Seek = End_Step::None;
+    std::optional<uint64_t> Last_Tag_Size; ///< of the tag to come, as the size behind it says
+    bool Is_End_Lost = false;              ///< nothing tells how long the file is but its metadata
     std::optional<uint64_t> Meta_File_Size;
     double Meta_Duration = 0; ///< in milliseconds
 };

@@ -52,7 +52,8 @@ constexpr Number_Row Numbers[] = {
 };
 
 constexpr std::string_view Numbers_Ignored[] = {"datasize", "lasttimestamp", "lastkeyframetimestamp",
-    "lastkeyframelocation", "audiocodecid", "canSeekToEnd", "keyframes_times", "keyframes_filepositions", "bytelength"};
+    "lastkeyframelocation", "audiocodecid", "canSeekToEnd", "keyframes_times", "keyframes_filepositions", "times",
+    "filepositions", "bytelength"};
 constexpr std::string_view Flags_Ignored[] = {"haskeyframes", "hasKeyframes", "hasVideo", "stereo", "canSeekToEnd",
     "hasAudio", "hasmetadata", "hasMetadata", "hasCuePoints", "canseekontime"};
 
@@ -93,7 +94,7 @@ void File_Flv::Script_Value(const std::string& Key, size_t Depth)
         break;
     case Object:
     case Typed_Object:
-        Script_Properties(Key + "_", UINT32_MAX, Depth + 1);
+        Script_Properties(Key + "_", Depth + 1);
         break;
     case Movie_Clip:
         if (const auto Text = Buffer_Read_Text_Local(Buffer_Read_Int16BE()); Text != u"unknown")
@@ -103,7 +104,8 @@ void File_Flv::Script_Value(const std::string& Key, size_t Depth)
         Meta_Field_Set(Stream_Kind::General, Text_String::Utf8_Make(Key), Buffer_Read_Int16BE());
         break;
     case Ecma_Array:
-        Script_Properties({}, Buffer_Read_Int32BE(), Depth + 1);
+        Buffer_Skip_Bytes(4); // the count, which is often wrong
+        Script_Properties({}, Depth + 1);
         break;
     case Strict_Array:
     case Record_Set:
@@ -130,9 +132,10 @@ void File_Flv::Script_Value(const std::string& Key, size_t Depth)
     }
 }
 
-void File_Flv::Script_Properties(const std::string& Prefix, uint32_t Count, size_t Depth)
+/// Up to their end marker.
+void File_Flv::Script_Properties(const std::string& Prefix, size_t Depth)
 {
-    for (; Count && Span_Left() && Span_Is_Healthy(); Count--)
+    while (Span_Left() && Span_Is_Healthy())
     {
         const auto Name = Buffer_Read_Bytes(Buffer_Read_Int16BE());
         if (Span_Left() && Buffer_Peek_Int8() == Object_End)

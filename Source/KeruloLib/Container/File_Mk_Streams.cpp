@@ -38,6 +38,9 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         }
         if (Track.Empty.Has_Fillers())
             Stream_Field_Erase(Track.Pos, Video_FrameRate); // that of the blocks
+        // The measured rate is better than what the stream says of itself, but for a tape's.
+        if (Track.Parser->Frame_Seconds() <= 0)
+            Frame_Rate_Test(Track);
         Track.Parser->Parse_Finish();
         if (Track.Kind == Stream_Kind::Audio && Track.Parser->Stream_Count_Query(Stream_Kind::Audio))
         {
@@ -74,8 +77,7 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
                 Stream_Field_Set(
                     Track.Pos, Video_PixelAspectRatio, Height * Track.Display_Aspect / Width, Field_Write::Replace);
         }
-        if (Stream_Field_Get(Track.Pos, Video_FrameRate).empty())
-            Frame_Rate_Test(Track);
+        Frame_Rate_Test(Track);
     }
     else if (Track.Kind == Stream_Kind::Audio)
     {
@@ -102,7 +104,7 @@ void File_Mk::Pcm_Bit_Rate_Set(size_t Pos)
 void File_Mk::Frame_Rate_Test(Mk_Track& Track)
 {
     constexpr size_t Frames_Compared = 30;
-    if (Track.Times.size() < 2)
+    if (Track.Times.size() < 2 || !Stream_Field_Get(Track.Pos, Video_FrameRate).empty())
         return;
     std::ranges::sort(Track.Times); // frames come in the order in which they are decoded
     int64_t Shortest = INT64_MAX;

@@ -171,8 +171,6 @@ void File_Mk::Track_Parser_Make(Mk_Track& Track, const Text_String& Format, cons
         Parser = Codec_Parser_Make(*this, Track.Kind, Track.Pos, Format, Codec);
     if (Parser && Format == u"AVC")
         Parser->Sync_Required = false; // a configuration record comes first
-    else if (Parser && Track.Kind == Stream_Kind::Video)
-        Parser->Frame_Count_Limit = 1;
     Track.Parser = std::move(Parser);
     Subparser_Open(Track.Parser.get(), Input_Size);
 }

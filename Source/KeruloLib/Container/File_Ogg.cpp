@@ -9,8 +9,8 @@
 namespace
 {
 constexpr std::string_view Capture_Pattern = "OggS";
-constexpr size_t Page_Header_Size = 27; ///< before the segment table
-constexpr uint64_t Search_Size = 0x40000;
+constexpr size_t Page_Header_Size = 27;           ///< before the segment table
+constexpr size_t Headers_Count = 3;               ///< packets before the data, with the comments among them
 constexpr size_t Packet_Limit = 16 * 1024 * 1024; ///< covers stand in the comments
 constexpr size_t Streams_Limit = 1000;
 }
@@ -141,6 +141,43 @@ void File_Ogg::Laced_Header_Read()
     Pieces.push_back({Left, true});
 }
 
+// ---- Times
+
+/// Samples or frames from time 0 to the end of a page.
+double File_Ogg::Units_Until(const Ogg_Stream_Record& Stream, uint64_t Granule)
+{
+    const uint8_t Shift = Stream.Parser->Granule_Shift;
+    const uint64_t Since_Key_Frame = Shift ? Granule & ((uint64_t{1} << Shift) - 1) : 0;
+    return static_cast<double>((Granule >> Shift) + Since_Key_Frame);
+}
+
+/// Where the stream begins: recordings of running streams begin late. A page tells only where it ends, but the next one
+/// shows how long its packets are.
+double File_Ogg::Units_Begin(const Ogg_Stream_Record& Stream)
+{
+    if (Stream.Pages_First.size() < Pages_First_Count || !Stream.Pages_First[1].Packets)
+        return 0;
+    const auto [First, Next] = std::pair(Stream.Pages_First[0], Stream.Pages_First[1]);
+    const double End = Units_Until(Stream, First.Granule);
+    const double Packet_Length = (Units_Until(Stream, Next.Granule) - End) / static_cast<double>(Next.Packets);
+    return End - std::max(Packet_Length, 0.0) * static_cast<double>(First.Packets);
+}
+
+/// In milliseconds; 0 when nothing tells it.
+uint64_t File_Ogg::Duration_Of(const Ogg_Stream_Record& Stream, double Rate)
+{
+    constexpr double Duration_Limit = 1e15; ///< some 30,000 years
+    if (Rate <= 0)
+        return 0;
+    double Length = Units_Until(Stream, Stream.Granule_Last);
+    const double Begin = Units_Begin(Stream);
+    const bool Is_Late = Begin > Rate; // less is the delay of an encoder, or the first page has other packets
+    if (Is_Late && Begin < Length)
+        Length -= Begin;
+    const double Duration = std::floor(Length * 1000 / Rate + 0.5);
+    return Duration >= 1 && Duration < Duration_Limit ? static_cast<uint64_t>(Duration) : 0;
+}
+
 // ---- Packets
 
 void File_Ogg::Span_Data_Read()
@@ -162,9 +199,15 @@ void File_Ogg::Span_Data_Read()
         Streams_To_Do++;
     }
     Stream.Parser->Multiple_Streams = Streams.size() > 1;
+    const bool Has_Time = Stream.Granule_Last && Stream.Granule_Last != Unknown;
+    if (Has_Time && !Search_Ended && Stream.Pages_First.size() < Pages_First_Count)
+        Stream.Pages_First.push_back(
+            {Stream.Granule_Last, static_cast<size_t>(std::ranges::count(Pieces, true, &Piece::Ends_Packet))});
 
     if (Stream.Searching_Payload)
     {
+        if (Stream.Packets_Read < Headers_Count)
+            Search_Until = std::max(Search_Until, Span_Position() + Search_Size); // covers stand in the comments
         if (!Is_Continued)
         {
             Stream.Packet_Begun.clear(); // its end was lost
@@ -181,7 +224,10 @@ void File_Ogg::Span_Data_Read()
             Streams_To_Do--;
         }
     }
-    if (!Search_Ended && ((!Streams_To_Do && !Is_First_Page) || Span_Position() > Search_Size))
+    const auto Is_Begun = [](const auto& Row) { return Row.second.Pages_First.size() == Pages_First_Count; };
+    const bool Is_Described = !Streams_To_Do && !Is_First_Page;
+    if (!Search_Ended &&
+        ((Is_Described && (Is_Subparser || std::ranges::all_of(Streams, Is_Begun))) || Span_Position() > Search_Until))
         Search_End();
 }
 
@@ -213,6 +259,7 @@ void File_Ogg::Packet_Feed(Ogg_Stream_Record& Stream, std::span<const uint8_t> P
 {
     if (Packet.empty())
         return;
+    Stream.Packets_Read++;
     Subparser_Feed_Buffer(Stream.Parser.get(), Packet.data(), Packet.size());
     if (Stream.Parser->Is_Accepted())
         Parse_Accept();
@@ -269,10 +316,13 @@ void File_Ogg::Stream_Populate(uint64_t Serial, Ogg_Stream_Record& Stream)
         const uint64_t Rate = Parser->Granule_Rate && Packets == Framing::Pages
                                   ? Parser->Granule_Rate
                                   : Stream_Field_Get(Stream.Pos, Audio_SamplingRate).UInt64_Parse();
-        const double Duration = Rate ? std::floor(Stream.Granule_Last * 1000.0 / Rate + 0.5) : 0;
-        constexpr double Duration_Limit = 1e15; ///< some 30,000 years
-        if (Duration >= 1 && Duration < Duration_Limit)
-            Stream_Field_Set(Stream.Pos, Audio_Duration, static_cast<uint64_t>(Duration), Field_Write::Replace);
+        if (const auto Duration = Duration_Of(Stream, static_cast<double>(Rate)))
+            Stream_Field_Set(Stream.Pos, Audio_Duration, Duration, Field_Write::Replace);
+    }
+    else if (Parser->Granule_Shift && Stream.Pos != Stream_None)
+    {
+        if (const auto Duration = Duration_Of(Stream, Stream_Field_Get(Stream.Pos, Video_FrameRate).Float64_Parse()))
+            Stream_Field_Set(Stream.Pos, Video_Duration, Duration, Field_Write::Replace);
     }
     // The General stream collects those that yield no stream of their own.
     const bool Is_Stream = Stream.Pos != Stream_None;

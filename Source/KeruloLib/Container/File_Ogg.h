@@ -29,6 +29,12 @@ protected:
     void Streams_Conclude() override;
 
 private:
+    struct Ogg_Page
+    {
+        uint64_t Granule; ///< time at its end
+        size_t Packets;
+    };
+    static constexpr size_t Pages_First_Count = 2;
     struct Ogg_Stream_Record
     {
         std::unique_ptr<File_Ogg_SubElement> Parser;
@@ -36,6 +42,8 @@ private:
         size_t Pos = Stream_None;
         bool Searching_Payload = true;
         uint64_t Granule_Last = 0;
+        std::vector<Ogg_Page> Pages_First; ///< with data
+        size_t Packets_Read = 0;
         std::vector<uint8_t> Packet_Begun; ///< what earlier pages held of a packet
         bool Packet_Dropped = false;       ///< it is larger than what is kept, or its beginning is missing
     };
@@ -50,7 +58,12 @@ private:
     void Piece_Read(Ogg_Stream_Record& Stream, Piece Part);
     void Packet_Feed(Ogg_Stream_Record& Stream, std::span<const uint8_t> Packet);
     void Search_End();
+    static double Units_Until(const Ogg_Stream_Record& Stream, uint64_t Granule);
+    static double Units_Begin(const Ogg_Stream_Record& Stream);
+    static uint64_t Duration_Of(const Ogg_Stream_Record& Stream, double Rate);
     void Stream_Populate(uint64_t Serial, Ogg_Stream_Record& Stream);
+
+    static constexpr uint64_t Search_Size = 0x40000;
 
     const Framing Packets;
     std::map<uint64_t, Ogg_Stream_Record> Streams; ///< by serial number
@@ -59,7 +72,8 @@ private:
     bool Is_Last_Page = false;
     bool Is_Continued = false; ///< the first piece belongs to a packet that was begun
     size_t Streams_To_Do = 0;
-    bool Search_Ended = false; ///< the streams are described; only their length is still to be found
+    uint64_t Search_Until = Search_Size; ///< for what the streams are; the headers of each get as much
+    bool Search_Ended = false;           ///< the streams are described; only their length is still to be found
 };
 
 struct File_Ogg_Sized : File_Ogg

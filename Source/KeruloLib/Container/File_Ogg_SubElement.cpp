@@ -48,7 +48,7 @@ const File_Ogg_SubElement::Signature_Row File_Ogg_SubElement::Signatures[] = {
     {"PCM     "sv, Stream_Kind::Audio, true, u"PCM"},
     {"\x89PNG\r\n\x1A\n"sv, Stream_Kind::Video, true, u"PNG"},
     {"Speex   "sv, Stream_Kind::Audio, false, u"", Make<File_Speex>},
-    {"\x80theora"sv, Stream_Kind::Video, true, u"", Make<File_Theora>},
+    {"\x80theora"sv, Stream_Kind::Video, true, u"", Make<File_Theora>, &File_Ogg_SubElement::Theora_Begin},
     {"\1vorbis"sv, Stream_Kind::Audio, true, u"", Make<File_Vorbis>},
     {"YUV4MPEG"sv, Stream_Kind::Video, true, u"YUV"},
     {"\1video\0"sv, Stream_Kind::Video, true, u"", nullptr, &File_Ogg_SubElement::Ogm_Video_Begin},
@@ -175,6 +175,8 @@ void File_Ogg_SubElement::Codec_Merge()
         const auto Codec = Generic_Field_Index(Kind, Generic_Field::Codec);
         const Text_String Known = Is_Named && Stream_Count_Query(Kind) ? Stream_Field_Get(0, Codec) : Text_String();
         Subparser_Stream_Merge(Codec_Parser.get(), Kind, 0, 0);
+        if (Kind == Stream_Kind::General)
+            Stream_Field_Erase(0, General_OverallBitRate); // of the sound alone
         if (!Known.empty())
             Stream_Field_Set(0, Codec, Known, Field_Write::Replace);
     }
@@ -216,6 +218,13 @@ void File_Ogg_SubElement::Flac_Old_Begin()
     Stream_Field_Set(Audio_Format, u"FLAC");
     Stream_Field_Set(Audio_Codec, u"FLAC");
     Stream_Field_Set(Audio_MuxingMode, u"pre-FLAC 1.1.1");
+}
+
+void File_Ogg_SubElement::Theora_Begin()
+{
+    constexpr size_t Shift_Offset = 40; // with the quality before it
+    Buffer_Skip_Bytes(Shift_Offset);
+    Granule_Shift = Buffer_Read_Int16BE() >> 5 & 0x1F;
 }
 
 // Headers that programs for AVI files wrote.

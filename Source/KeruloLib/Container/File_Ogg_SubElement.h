@@ -15,6 +15,7 @@ public:
     // What the container asks for at the end.
     Stream_Kind Kind_Found = Stream_Kind::None;
     uint64_t Granule_Rate = 0; ///< units per second of the pages' times, when a header tells it
+    uint8_t Granule_Shift = 0; ///< with video: the lower bits count the frames since the last key frame
 
 protected:
     void File_Header_Read() override { Parse_Accept(); }
@@ -37,6 +38,7 @@ private:
     void Dirac_Old_Begin();
     void Flac_Begin();
     void Flac_Old_Begin();
+    void Theora_Begin();
     void Ogm_Video_Begin();
     void Ogm_Audio_Begin();
 

@@ -29,12 +29,12 @@ const auto Header = "FLV\1\5\0\0\0\11\0\0\0\0"s;
 const auto Screen_Picture = "\x13\x11\x60\x11\x20"s; // 352 x 288
 
 /// 31 pictures and then some, 40 ms apart, with sound that begins later.
-std::string Screen_Video(const std::string& Metadata, uint32_t Late = 0)
+std::string Screen_Video(const std::string& Metadata, uint32_t Late = 0, uint32_t Begin = 0)
 {
     auto Input = Header + Metadata;
     for (uint32_t Picture = 0; Picture < 50; Picture++)
-        Input += Tag(9, Picture * 40 + (Picture > 20 ? Late : 0), Screen_Picture) +
-                 (Picture == 1 ? Tag(8, 40, "\x5F speech") : "");
+        Input += Tag(9, Begin + Picture * 40 + (Picture > 20 ? Late : 0), Screen_Picture) +
+                 (Picture == 1 ? Tag(8, Begin + 40, "\x5F speech") : "");
     return Input;
 }
 }
@@ -46,6 +46,12 @@ TEST(File_Flv, Describes_Tags_And_Their_Times)
             "Video 0 FrameRate=25.000", "Video 0 FrameRate_Mode=CFR", "Video 0 Duration=2000", "Audio 0 Delay=40",
             "Audio 0 SamplingRate=8000", "Audio 0 Channel(s)=1"});
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video("", 40)), {"Video 0 FrameRate_Mode=VFR"});
+    // Recordings of running streams begin late, but for the configuration of the codec.
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Tag(8, 0, "\xAF\0\x12\x10"s), 0, 1000000)),
+        {"General 0 Duration=2000", "Video 0 Delay=1000000"});
+    // Where the end was cut off only the metadata tell how long it was.
+    const auto Whole = Screen_Video(Script("\10\0\0\0\1"s + Number("duration", 60) + "\0\0\11"s));
+    Lines_Expect(Feed_Every_Way<File_Flv>(Whole.substr(0, Whole.size() - 7)), {"General 0 Duration=60000"});
     EXPECT_EQ(Feed_Every_Way<File_Flv>("FLV\0\5\0\0\0\11\0\0\0\0 and more"s), "");
     EXPECT_EQ(Feed_Every_Way<File_Flv>("FLW\1\5\0\0\0\11\0\0\0\0 and more"s), "");
 }
@@ -58,8 +64,9 @@ TEST(File_Flv, Reads_The_Metadata)
             Value += "\12\0\0\0\1"s; // an array that holds one value
         return Value;
     };
-    const auto Values =
-        Number("framerate", 29.97) + Number("filesize", -1e300) + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond"s;
+    const auto Values = Number("framerate", 29.97) + Number("filesize", -1e300) +
+                        "\0\4cues\10\0\0\0\0"s + // its count is wrong
+                        Number("start", 1) + "\0\0\11"s + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond"s;
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\10\0\0\0\4"s + Values + "\0\0\11"s))),
         {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A"});
     // A count that the tag can't hold, and values within values without end.

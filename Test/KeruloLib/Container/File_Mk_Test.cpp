@@ -121,6 +121,13 @@ TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
         {"Video 0 Format=M-JPEG", "Video 0 CodecID=mjpa", "Video 0 Width=320"});
 }
 
+/// One picture doesn't tell whether others depend on later ones.
+TEST(File_Mk, Gives_Mpeg_Video_Enough_Pictures)
+{
+    const auto Input = Media_Read("-f lavfi -i testsrc2=s=64x48:r=25:d=1 -c:v mpeg2video -bf 2", "mkv");
+    Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Video 0 Format_Settings_BVOP=Yes"});
+}
+
 TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)
 {
     const auto Input = File_Read(Media_Make("-f lavfi -i sine=sample_rate=8000 -t 2 -c:a pcm_s16le", "mka"));

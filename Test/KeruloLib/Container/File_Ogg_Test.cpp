@@ -1,6 +1,7 @@
 #include "KeruloLib/Container/File_Ogg.h"
 
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
 
 using namespace std::string_literals;
 
@@ -52,17 +53,31 @@ TEST(File_Ogg, Describes_Every_Stream_By_Its_Packets)
     Lines_Expect(Feed_Every_Way<File_Ogg>(Input.substr(0, Input.size() - 4)), {"Audio 0 Format=Vorbis"});
 }
 
+/// However large the comments are, which may hold a cover, and whenever the recording of a running stream began.
 TEST(File_Ogg, Finds_The_Length_At_The_End_Of_A_Long_File)
 {
-    auto Input = Page(8, First, 0, Vorbis_Header) + Page(8, 0, 0, Comments("\3vorbis", "TITLE=Title")) +
-                 Page(8, 0, 0, "\5vorbis setup");
-    for (uint64_t Second = 1; Second <= 30; Second++)
-        Input += Page(8, Second == 30 ? Last : 0, Second * 44100, std::string(60000, '\0'));
-    for (const uint64_t Read_Through : {0, 0x20000})
+    const std::string Cover = "COVER=" + std::string(400000, 'c');
+    const auto Packet = "\3vorbis" + Bytes_LE(3, 4) + "Lib" + Bytes_LE(2, 4) + Bytes_LE(Cover.size(), 4) + Cover +
+                        Bytes_LE(11, 4) + "TITLE=Title\1";
+    auto Headers = Page(8, First, 0, Vorbis_Header);
+    constexpr size_t Page_Size = 255 * 255;
+    for (size_t Begin = 0; Begin < Packet.size(); Begin += Page_Size)
+        Headers +=
+            Page(8, Begin ? Continued : 0, 0, Packet.substr(Begin, Page_Size), Begin + Page_Size < Packet.size());
+    for (const uint64_t Begin : {0, 3600 * 44100})
     {
-        File_Ogg Parser;
-        Lines_Expect(Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
+        auto Input = Headers + Page(8, 0, 0, "\5vorbis setup");
+        for (uint64_t Second = 1; Second <= 30; Second++)
+            Input += Page(8, Second == 30 ? Last : 0, Begin + Second * 44100, std::string(60000, '\0'));
+        for (const uint64_t Read_Through : {0, 0x20000})
+        {
+            File_Ogg Parser;
+            Lines_Expect(
+                Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
+        }
     }
+    const auto Theora = "-f lavfi -i testsrc2=s=64x48:r=25:d=2 -c:v libtheora -output_ts_offset 1000";
+    Lines_Expect(Feed_Every_Way<File_Ogg>(Media_Read(Theora, "ogv")), {"Video 0 Duration=2000"});
 }
 
 TEST(File_Ogg, Reads_Packets_Without_Pages)
