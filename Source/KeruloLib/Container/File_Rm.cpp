@@ -84,9 +84,9 @@ void File_Rm::Prop_Read()
 {
     if (Buffer_Read_Int16BE())
         return;
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // highest bit rate
     const auto Bit_Rate = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(12);
+    Buffer_Skip_Bytes(12); // sizes and number of the packets
     const auto Duration = Buffer_Read_Int32BE();
     if (!Span_Is_Healthy())
         return;
@@ -111,15 +111,15 @@ void File_Rm::Mdpr_Read()
     if (Buffer_Read_Int16BE() || !Header_Is_Wanted())
         return;
     const auto Number = Buffer_Read_Int16BE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // highest bit rate
     const auto Bit_Rate = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(8);
+    Buffer_Skip_Bytes(8); // sizes of the packets
     const auto Start = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // preroll
     const auto Duration = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(Buffer_Read_Int8()); // the stream's name
     const auto Mime_Type = Buffer_Read_Bytes(Buffer_Read_Int8());
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // size of what the codec says
     Kind_Current = Stream_Kind::None;
     if (!Span_Is_Healthy() || !Stream_Read(Mime_Type) || !Span_Is_Healthy() || Kind_Current == Stream_Kind::None)
         return;
@@ -180,11 +180,11 @@ void File_Rm::Codec_Set(const Text_String& Code)
 
 void File_Rm::Real_Video_Read()
 {
-    Buffer_Skip_Bytes(8);
+    Buffer_Skip_Bytes(8); // size, "VIDO"
     const auto Code = Buffer_Read_Int32BE();
     const auto Width = Buffer_Read_Int16BE();
     const auto Height = Buffer_Read_Int16BE();
-    Buffer_Skip_Bytes(6);
+    Buffer_Skip_Bytes(6);                          // bits of a pixel, padding
     const auto Frame_Rate = Buffer_Read_Int32BE(); // with a fraction of 16 bits
     if (!Span_Is_Healthy())
         return;
@@ -200,7 +200,7 @@ void File_Rm::Real_Video_Read()
 
 void File_Rm::Real_Audio_Read()
 {
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // ".ra" and its end
     const auto Version = Buffer_Read_Int16BE();
     if (Version > 5)
         return;
@@ -212,24 +212,24 @@ void File_Rm::Real_Audio_Read()
     std::array<Text_String, 4> Texts;
     if (Version == 3)
     {
-        Buffer_Skip_Bytes(2);
+        Buffer_Skip_Bytes(2); // size of the header
         Channels = Buffer_Read_Int16BE();
-        Buffer_Skip_Bytes(12);
+        Buffer_Skip_Bytes(12); // unknown, size of the data
         for (auto& Text : Texts)
             Text = Text_Read(1);
         if (Span_Left())
         {
-            Buffer_Skip_Bytes(1);
+            Buffer_Skip_Bytes(1); // unknown
             Codec = Text_Read(4);
         }
     }
     else if (Version >= 4)
     {
-        Buffer_Skip_Bytes(26);
+        Buffer_Skip_Bytes(26); // sizes of header and data, version again, flavour, frame size
         Bytes_Per_Minute = Buffer_Read_Int32BE();
-        Buffer_Skip_Bytes(Version == 5 ? 18 : 12);
+        Buffer_Skip_Bytes(Version == 5 ? 18 : 12); // how frames are interleaved
         Sampling_Rate = Buffer_Read_Int16BE();
-        Buffer_Skip_Bytes(2);
+        Buffer_Skip_Bytes(2); // unknown
         Resolution = Buffer_Read_Int16BE();
         Channels = Buffer_Read_Int16BE();
         Buffer_Skip_Bytes(Version == 5 ? 4 : Buffer_Read_Int8()); // the interleaver
@@ -257,7 +257,7 @@ void File_Rm::Real_Audio_Read()
 
 void File_Rm::Rjmd_Read()
 {
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // version
     Metadata_Property({}, 0);
 }
 
@@ -268,9 +268,9 @@ void File_Rm::Metadata_Property(const Text_String& Path, size_t Depth)
         Buffer_Skip_Rest();
         return;
     }
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // size
     const auto Type = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(12);
+    Buffer_Skip_Bytes(12); // flags, offsets of the value and the children
     const auto Children = Buffer_Read_Int32BE();
     const auto Name = Text_Read(4);
     const auto Size = Buffer_Read_Int32BE();
@@ -290,7 +290,7 @@ void File_Rm::Metadata_Property(const Text_String& Path, size_t Depth)
     if (!Value.empty() && Own_Path != u"Track/Comments/DataSize" && Own_Path != u"Track/Comments/MimeType" &&
         Tag_Is_Wanted())
         Stream_Field_Set_Named(Stream_Kind::General, 0, Own_Path, Value);
-    Buffer_Skip_Bytes(uint64_t{Children} * 8);
+    Buffer_Skip_Bytes(uint64_t{Children} * 8); // where they stand
     for (uint32_t Child = 0; Child < Children && Span_Left() && Span_Is_Healthy(); Child++)
         Metadata_Property(Own_Path, Depth + 1);
 }

@@ -62,28 +62,28 @@ void File_Wm::Span_Header_Read()
 void File_Wm::Header_Read()
 {
     Parse_Accept();
-    Buffer_Skip_Bytes(6);
+    Buffer_Skip_Bytes(6); // number of objects, reserved
     if (Span_Is_Healthy())
         Stream_Field_Set(General_Format, u"Windows Media");
 }
 
 void File_Wm::Header_Extension_Read()
 {
-    Buffer_Skip_Bytes(22);
+    Buffer_Skip_Bytes(22); // reserved, size
 }
 
 void File_Wm::File_Properties_Read()
 {
     constexpr uint64_t Units = 10000; // of 100 ns in a millisecond
     constexpr uint64_t Time_1970 = 116444736000000000;
-    Buffer_Skip_Bytes(24);
+    Buffer_Skip_Bytes(24); // file ID, size
     const auto Created = Buffer_Read_Int64LE();
-    Buffer_Skip_Bytes(8);
+    Buffer_Skip_Bytes(8); // number of packets
     const auto Duration = Buffer_Read_Int64LE() / Units;
-    Buffer_Skip_Bytes(8);
+    Buffer_Skip_Bytes(8); // time to send them
     const auto Delay = Buffer_Read_Int64LE();
     const auto Flags = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // smallest packet
     const auto Size = Buffer_Read_Int32LE();
     const auto Bit_Rate = Buffer_Read_Int32LE();
     if (!Span_Is_Healthy() || !Header_Is_Wanted())

@@ -27,7 +27,7 @@ bool File_Wm::Is_Wanted(const Stream& Owner)
 
 void File_Wm::Data_Read()
 {
-    Buffer_Skip_Bytes(26);
+    Buffer_Skip_Bytes(26); // file ID, number of packets, reserved
     if (!Span_Is_Healthy())
         return;
     const uint64_t Begin = Span_Position() - 50;
@@ -78,7 +78,7 @@ void File_Wm::Packet_Read()
     Length_Read(Flags >> 5); // of the packet
     Length_Read(Flags >> 1); // sequence
     const auto Padding = Length_Read(Flags >> 3);
-    Buffer_Skip_Bytes(6);
+    Buffer_Skip_Bytes(6); // time to send it, duration
     const bool Has_Several = Flags & 1;
     const auto Payload_Flags = Has_Several ? Buffer_Read_Int8() : 1;
     for (int Payload = Payload_Flags & 0x3F; Payload; Payload--)

@@ -22,11 +22,11 @@ constexpr auto Replace = Field_Write::Replace;
 void File_Wm::Stream_Properties_Read()
 {
     const auto Type = Buffer_Read_Guid().High;
-    Buffer_Skip_Bytes(24);
+    Buffer_Skip_Bytes(24); // error correction, time offset
     const auto Format_Size = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // size of the error correction data
     const auto Flags = Buffer_Read_Int16LE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // reserved
     if (!Span_Is_Healthy() || !Header_Is_Wanted())
         return;
 
@@ -123,9 +123,9 @@ void File_Wm::Image_Format_Read()
 
 void File_Wm::Extended_Stream_Properties_Read()
 {
-    Buffer_Skip_Bytes(16);
+    Buffer_Skip_Bytes(16); // start and end
     const auto Bit_Rate = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(28);
+    Buffer_Skip_Bytes(28); // buffers, largest object, flags
     const auto Number = Buffer_Read_Int16LE();
     const auto Language = Buffer_Read_Int16LE();
     const auto Frame_Duration = Buffer_Read_Int64LE();
