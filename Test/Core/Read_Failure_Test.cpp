@@ -3,6 +3,7 @@
 #include "Support/Failing_Drive.h"
 #include "Support/Failing_Memory.h"
 #include "Support/File_Reports.h"
+#include "Support/Mkv_File.h"
 #include "Support/Mov_File.h"
 #include "Support/Mxf_File.h"
 #include "Support/Temporary_Folder.h"
@@ -46,6 +47,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     std::string Indexed = Avi.Bytes.substr(0, Avi.Bytes.rfind("idx1")) + Riff_Chunk("idx1", std::string(3000000, '0'));
     Indexed.replace(4, 4, Number_LE(Indexed.size() - 8, 4));
 
+    const std::string Mkv = Mkv_Dv_File(Frames);
     std::string Shifted = Movie;
     Shifted[Movie.rfind("stsd") - 1] ^= 1; // its size
     const std::string Hollow =
@@ -85,6 +87,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"headless.mxf", Headless, To_The_End, To_The_End,
             {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
         {"dead.avi", Avi.Bytes, 0, To_The_End, {All_Lost}},
+        {"head.mkv", Mkv, 0, 1, {"Frame Count: 40\n", "DIF incoherency: 1 frames", Part_Lost}},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

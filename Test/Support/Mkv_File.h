@@ -3,6 +3,7 @@
 #include "Dv_Frames.h"
 
 #include <string>
+#include <utility>
 #include <vector>
 
 // Matroska files made in the test.

@@ -357,6 +357,8 @@ void File_Mk::Tape_Duration_Set(const Mk_Track& Track)
     const double Duration = Track.Covered - Milliseconds(static_cast<double>(*Track.Time_First));
     const auto Frames = std::llround(Duration / (Track.Parser->Frame_Seconds() * 1000));
     const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").Int64_Parse();
+    if (!Found)
+        return;
     Stream_Field_Set(Track.Pos, Video_Duration, Text_String::Number_Make(Duration, 0), Field_Write::Replace);
     Stream_Field_Set(Track.Pos, Video_FrameCount, std::max<int64_t>(Found, Frames), Field_Write::Replace);
 }
