@@ -213,9 +213,13 @@ void File_Mxf::Element_Begin(const Element_Header& Header)
 /// a frame is long it is a clip, whose first frame may have lost more than the header.
 bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
 {
+    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     const auto Rest = Bytes.substr(1); // something is left of the header
-    size_t Begin = 1 + File_DvDif::Blocks_Find({reinterpret_cast<const uint8_t*>(Rest.data()), Rest.size()});
-    if (Begin == Bytes.size())
+    size_t Begin = Headless_Found > Position
+                       ? Headless_Found - Position
+                       : 1 + File_DvDif::Blocks_Find({reinterpret_cast<const uint8_t*>(Rest.data()), Rest.size()});
+    Headless_Found = 0;
+    if (Begin >= Bytes.size())
         return false;
     constexpr size_t Lead_Maximum = 256 * 1024;
     if (Begin > Lead_Maximum)
@@ -226,7 +230,10 @@ bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
     else if (Is_Whole)
         Element_Begin({Begin, Element_Essence, Bytes.size() - Begin, Dv_Number()});
     else if (Bytes.size() - Begin <= Dv_Frame_Maximum)
+    {
+        Headless_Found = Position + Begin;
         Span_Wait_More();
+    }
     else
     {
         // The zeros end anywhere within a block.

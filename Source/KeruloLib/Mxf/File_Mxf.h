@@ -61,6 +61,7 @@ private:
     void Primer_Read();
 
     Element_Header Element = {}; ///< the current one
+    uint64_t Headless_Found = 0; ///< where DV begins whose end isn't known yet
     uint64_t Footer_Position = 0;
 
     // ---- Essence (File_Mxf_Essence.cpp)
