@@ -116,7 +116,7 @@ void File_Bdmv::Buffer_Parse()
     }
     const auto Type = Buffer_Read_Bytes(4);
     const auto Version = Buffer_Read_Int16BE();
-    Buffer_Skip_Bytes(2);
+    Buffer_Skip_Bytes(2); // the rest of the version
     if (!Span_Is_Healthy())
         return;
     Parse_Accept();
@@ -176,7 +176,7 @@ void File_Bdmv::Extension_Read(uint32_t Wanted_Id, Block_Reader Reader)
     {
         const auto Id = Buffer_Read_Int32BE();
         Entries[Begin + uint64_t{Buffer_Read_Int32BE()}] = Id;
-        Buffer_Skip_Bytes(4);
+        Buffer_Skip_Bytes(4); // the size
     }
     for (const auto& [Offset, Id] : Entries)
     {
@@ -276,7 +276,7 @@ void File_Bdmv::Clip_Program_Info()
     Buffer_Skip_Bytes(1);
     for (auto Programs = Buffer_Read_Int8(); Programs && Span_Left(); Programs--)
     {
-        Buffer_Skip_Bytes(6);
+        Buffer_Skip_Bytes(6); // where the program begins, and the PID of its map
         const auto Count = Buffer_Read_Int8();
         Buffer_Skip_Bytes(1);
         for (uint8_t Stream = 0; Stream < Count && Span_Left(); Stream++)
@@ -343,12 +343,12 @@ void File_Bdmv::Playlist_Item()
     const size_t Size = Buffer_Read_Int16BE();
     const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
     const auto Clip = Buffer_Read_Bytes(5);
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // "M2TS"
     const bool Has_Angles = Buffer_Read_Int16BE() & 0x10;
-    Buffer_Skip_Bytes(1);
+    Buffer_Skip_Bytes(1); // the clock that the times are of
     const auto Begin = Buffer_Read_Int32BE();
     const auto End = Buffer_Read_Int32BE();
-    Buffer_Skip_Bytes(12);
+    Buffer_Skip_Bytes(12); // what the user may do, random access, still picture
     if (!Span_Is_Healthy())
         return;
     Item_Begins.push_back({Begin, Playlist_Duration});
@@ -498,11 +498,11 @@ void File_Bdmv::Playlist_Chapters()
     size_t Chapter = 1;
     for (uint16_t Entry = 0; Entry < Count && Span_Left(); Entry++)
     {
-        Buffer_Skip_Bytes(1);
+        Buffer_Skip_Bytes(1); // reserved
         const auto Type = Buffer_Read_Int8();
         const auto Item = Buffer_Read_Int16BE();
         const auto Time = Buffer_Read_Int32BE();
-        Buffer_Skip_Bytes(6);
+        Buffer_Skip_Bytes(6); // PID and duration
         if (!Span_Is_Healthy() || Type != Entry_Mark || Item >= Item_Begins.size())
             continue;
         const auto Title_Time = Item_Begins[Item].Title_Time + Time - std::min(Time, Item_Begins[Item].Clip_Time);
