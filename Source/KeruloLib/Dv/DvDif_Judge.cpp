@@ -72,7 +72,8 @@ void DvDif_Judge::Errors_Check(const DvDif_Frame_Record& Frame, DvDif_Verdict& V
     bool Is_Counted = false;
     for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
     {
-        Verdict.Comments[Error] = (this->*Checks[Error])(Frame);
+        const Error_Check Check = Checks[Error]; // called in place, g++ 12 sees an index out of bounds
+        Verdict.Comments[Error] = (this->*Check)(Frame);
         if (Verdict.Comments[Error].empty())
             continue;
         const bool Is_Of_Arb = DvDif_Errors[Error].Level == Frame_Level::Arb;
