@@ -177,6 +177,9 @@ bool File_Mk::File_Header_Probe()
             break;
         Is_Headless = true;
         Format_Accept();
+        // Nothing is left that tells how many frames there were.
+        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
+        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
         return true;
     }
     if (Is_All || Bytes.size() >= Search_Size || Scan_Offset < End)

@@ -343,6 +343,12 @@ void File_Gxf::Streams_Conclude()
         Track_Finish(Id);
     if (!Stream_Count_Query(Stream_Kind::Video))
         return;
+    if (!Has_Map)
+    {
+        // Nothing is left that tells how many frames there were.
+        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
+        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+    }
     if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
     {
         const uint64_t Promised = (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1);
