@@ -11,16 +11,7 @@ struct Riff_Stream_Record
     bool Is_Described = false;             ///< the parser wants no more of the stream's data
     bool Chunks_Aligned = true;            ///< the parser consumed every chunk whole
     bool Is_Dv = false;                    ///< so its chunks are known by their sizes
-    Empty_Samples Samples;
-    bool Data_Is_Wanted() const { return Parser && !Is_Described; }
-    /// That a chunk lasts. Without the header every other one may only fill the time of a frame, or none does: of
-    /// these two the frames themselves show which it is.
-    double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds() / 2; }
-    /// Its header doesn't tell what the stream is: the first data may.
-    bool Dv_Is_Possible() const
-    {
-        return !Parser && !Packet_Size && (Kind == Stream_Kind::None || Kind == Stream_Kind::Video);
-    }
+    Empty_Samples Samples;                 ///< of its parser
 
     Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
     size_t Pos = 0;
@@ -48,13 +39,24 @@ struct Riff_Stream_Record
     std::vector<uint64_t> Chunks_Repeated; ///< offsets of data that an index names again, once for each time
     uint64_t Super_Index_Length = 0;       ///< of all that the standard indexes list, as the super index says
     uint64_t Preload_Size = 0;             ///< bytes that stand before the first chunk of stream 0
+
+    bool Data_Is_Wanted() const { return Parser && !Is_Described; }
+    /// That a chunk lasts. Without the header every other one may only fill the time of a frame, or none does: of
+    /// these two the frames themselves show which it is.
+    double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds() / 2; }
+    /// Its header doesn't tell what the stream is: the first data may.
+    bool Dv_Is_Possible() const
+    {
+        return !Parser && !Packet_Size && (Kind == Stream_Kind::None || Kind == Stream_Kind::Video);
+    }
 };
 
 /// The formats made of RIFF chunks and their relatives: AVI with its OpenDML extension, WAVE, RF64 and Wave64, AIFF,
 /// standard MIDI files, SMV and rarer forms.
 ///
 /// An AVI is read once, in file order: a capture that was interrupted or cut short has no index, or a partial one, and
-/// still every chunk is seen exactly once. The indexes only count. When no parser wants more data the rest of the movie
+/// still every chunk is seen exactly once. The indexes only count; for the analysis of a tape they are also read first,
+/// since they may tell of frames that were dropped. When no parser wants more data the rest of the movie
 /// data is passed over, from one index chunk to the next.
 class File_Riff : public File__Analyze
 {

@@ -19,7 +19,7 @@ constexpr size_t Dv_Information_Size = 32;
 void File_Riff::Avih_Read()
 {
     const auto Frame_Microseconds = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(12);
+    Buffer_Skip_Bytes(12); // byte rate, padding, flags
     const auto Total_Frames = Buffer_Read_Int32LE();
     if (!Span_Is_Healthy())
         return;
@@ -72,8 +72,8 @@ void File_Riff::Stream_Header_Read()
     }
 
     if (Span_Left() < 20)
-        return; // older headers end before the frame's rectangle
-    Buffer_Skip_Bytes(12);
+        return;            // older headers end before the frame's rectangle
+    Buffer_Skip_Bytes(12); // buffer size, quality, sample size
     const auto Left = Buffer_Read_Int16LE();
     const auto Top = Buffer_Read_Int16LE();
     const auto Right = Buffer_Read_Int16LE();

@@ -11,7 +11,6 @@ constexpr size_t Super_Index_Maximum = 65536;
 constexpr uint64_t Packets_Sampled = 300; ///< of a stream that isn't analysed to its end
 constexpr uint64_t Audio_Packets_Minimum = 4;
 constexpr uint64_t Audio_Packet_Large = 50000; ///< one of these says enough
-
 }
 
 void File_Riff::Avix_Form_Read()
@@ -233,7 +232,7 @@ void File_Riff::Idx1_Read()
         while (Span_Left() >= 16)
         {
             auto* const Stream = Stream_Find(Buffer_Read_Int32BE());
-            Buffer_Skip_Bytes(4);
+            Buffer_Skip_Bytes(4); // flags
             const uint64_t Offset = Buffer_Read_Int32LE();
             const uint64_t Size = Buffer_Read_Int32LE();
             if (Stream)
@@ -262,7 +261,7 @@ void File_Riff::Idx1_Read()
 
 void File_Riff::Indx_Read()
 {
-    Buffer_Skip_Bytes(2);
+    Buffer_Skip_Bytes(2); // size of an entry
     const auto Subtype = Buffer_Read_Int8();
     const auto Type = Buffer_Read_Int8();
     const auto Entries = Buffer_Read_Int32LE();
@@ -284,7 +283,7 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
 
     Has_Standard_Index |= !Indexes_First;
     const auto Base = Buffer_Read_Int64LE();
-    Buffer_Skip_Bytes(4);
+    Buffer_Skip_Bytes(4); // reserved
     const auto* const Stream_First = Stream_Numbered(0);
     for (uint32_t Entry = 0; Entry < Entries && Span_Left() >= 8; Entry++)
     {
@@ -299,7 +298,7 @@ void File_Riff::Indx_Standard_Read(uint32_t Entries, uint32_t Chunk_Id)
 /// Lists the standard indexes of a stream.
 void File_Riff::Indx_Super_Read(uint32_t Entries)
 {
-    Buffer_Skip_Bytes(12);
+    Buffer_Skip_Bytes(12); // reserved
     for (; Entries && Span_Left() >= 16 && Super_Index_Positions.size() < Super_Index_Maximum; Entries--)
     {
         Super_Index_Positions.insert(Buffer_Read_Int64LE());

@@ -203,7 +203,7 @@ void File_Riff::Fact_Read()
 
 void File_Riff::Ds64_Read()
 {
-    Buffer_Skip_Bytes(8);
+    Buffer_Skip_Bytes(8); // size of the file
     const auto Data_Size = Buffer_Read_Int64LE();
     if (Span_Is_Healthy())
         Ds64_Data_Size = Data_Size;
@@ -215,7 +215,7 @@ void File_Riff::Bext_Read()
         return;
     const auto Description = Buffer_Read_Text_Local(256);
     const auto Originator = Buffer_Read_Text_Local(32);
-    Buffer_Skip_Bytes(32);
+    Buffer_Skip_Bytes(32); // reference of the originator
     const auto Date = Buffer_Read_Text_Local(10);
     const auto Time = Buffer_Read_Text_Local(8);
     const auto Time_Reference = Buffer_Read_Int64LE();
