@@ -10,8 +10,7 @@
 
 namespace
 {
-constexpr uint64_t Sequence_Blocks = 150;
-constexpr size_t Sequence_Size = Sequence_Blocks * File_DvDif::Block_Size;
+constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * File_DvDif::Block_Size;
 }
 
 std::unique_ptr<File__Analyze> Codec_Parser_Make(
@@ -115,6 +114,6 @@ bool Is_Dv_Frame(std::span<const uint8_t> Begin, uint64_t Size)
     size_t Sequence = 0;
     size_t Fitting = 0;
     for (; Begin.size() >= Sequence * Sequence_Size + File_DvDif::Block_Size; Sequence++)
-        Fitting += File_DvDif::Block_Fits(&Begin[Sequence * Sequence_Size], Sequence * Sequence_Blocks);
+        Fitting += File_DvDif::Block_Fits(&Begin[Sequence * Sequence_Size], Sequence * DvDif_System::Sequence_Blocks);
     return Fitting * 2 > Sequence;
 }
