@@ -72,7 +72,7 @@ void DvDif_Judge::Errors_Check(const DvDif_Frame_Record& Frame, DvDif_Verdict& V
     bool Is_Counted = false;
     for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
     {
-        const Error_Check Check = Checks[Error]; // called in place, g++ 12 sees an index out of bounds
+        const Error_Check Check = Checks[Error];
         Verdict.Comments[Error] = (this->*Check)(Frame);
         if (Verdict.Comments[Error].empty())
             continue;
