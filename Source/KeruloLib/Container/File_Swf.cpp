@@ -7,7 +7,6 @@
 namespace
 {
 constexpr size_t Header_Size = 8;
-constexpr uint32_t Plain = 0x465753;      // "FWS"
 constexpr uint32_t Compressed = 0x435753; // "CWS"
 constexpr uint64_t Compressed_Limit = 16 * 1024 * 1024;
 constexpr uint32_t Inflated_Limit = 64 * 1024 * 1024;
