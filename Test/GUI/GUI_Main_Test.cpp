@@ -189,6 +189,10 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Has(Message, " of 1000 files only"));
+    // What comes may have its media in any file that exists.
+    File_Dialog_Answer(Path("Report"));
+    Choose("&Export", "DV analysis summary...");
+    EXPECT_TRUE(Has(Message, "still being analysed"));
 
     // The next opening ends that.
     Open(Sound_Dv_Make());

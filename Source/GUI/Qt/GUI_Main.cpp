@@ -88,7 +88,7 @@ void GUI_Main::OnMenu_File_Open_Files()
     for (const QString& Name : QFileDialog::getOpenFileNames(this))
         Names.push_back(Name_From_Qt(Name));
     if (!Names.empty())
-        Names_Open(std::move(Names));
+        Names_Open(Names);
 }
 
 void GUI_Main::OnMenu_File_Open_Directory()
@@ -107,17 +107,16 @@ void GUI_Main::dragEnterEvent(QDragEnterEvent* Event)
 
 void GUI_Main::dropEvent(QDropEvent* Event)
 {
-    std::vector<Text_String> Names = Names_From_Urls(Event->mimeData()->urls());
+    const std::vector<Text_String> Names = Names_From_Urls(Event->mimeData()->urls());
     // The progress dialog keeps the mouse and the keyboard away from the window, but not a drag from elsewhere.
     if (!Names.empty() && !Open_Progress && Copy_Accept(*Event))
-        Names_Open(std::move(Names));
+        Names_Open(Names);
 }
 
-void GUI_Main::Names_Open(std::vector<Text_String> Names)
+void GUI_Main::Names_Open(const std::vector<Text_String>& Names)
 {
     Core->Session_Start();
-    Names_Opened = std::move(Names);
-    for (const Text_String& Name : Names_Opened)
+    for (const Text_String& Name : Names)
         Core->List().Names_Add(Name);
     Open_Progress_Start();
 }

@@ -48,7 +48,7 @@ private:
     void ToolBar_Create();
     void Tabs_Create();
 
-    void Names_Open(std::vector<Text_String> Names);
+    void Names_Open(const std::vector<Text_String>& Names);
     void Open_Progress_Start();
     bool Is_Reading() const;
     QString Read_Count_Text() const; ///< "2 of 5 files"
@@ -68,7 +68,6 @@ private:
     bool Is_Analysed(const QString& Name) const;
 
     Analysis_Core* Core; ///< not owned
-    std::vector<Text_String> Names_Opened;
 
     QTabWidget* Tabs = nullptr;
 

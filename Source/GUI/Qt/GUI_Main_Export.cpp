@@ -68,11 +68,8 @@ bool GUI_Main::Is_Analysed(const QString& Name) const
     if (Error)
         return false; // a new file
 
-    std::vector<Text_String> Files = Core->Files_Read();
-    // After an aborted opening the rest of the files is still being read.
-    if (Is_Reading())
-        Files.insert(Files.end(), Names_Opened.begin(), Names_Opened.end());
-    return Target_Is_In(Target, Files);
+    // After an aborted opening the rest is still being read, and any file may hold the media of one that comes.
+    return Is_Reading() || Target_Is_In(Target, Core->Files_Read());
 }
 
 QString GUI_Main::Export_Name_Ask(const View_Export& Export)
@@ -106,10 +103,14 @@ void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
     if (Name.isEmpty())
         return;
     const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
-    const QString Failure =
-        Is_Analysed(Name)
-            ? tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.")
-            : File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
+    QString Failure;
+    if (!Is_Analysed(Name))
+        Failure = File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
+    else if (Lacking.isEmpty())
+        Failure =
+            tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.");
+    else
+        Failure = tr("Files are still being analysed, and this may be one of them. Please choose another name.");
     if (!Failure.isEmpty())
         QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
     else if (!Lacking.isEmpty())
