@@ -219,7 +219,7 @@ void File_Mpega::Streams_Conclude()
     {
         const float Frame_Size = static_cast<float>(Stream_Bytes) / static_cast<float>(Vbr_Frames);
         const float Average =
-            static_cast<float>(Header.Sampling_Rate()) * Frame_Size / static_cast<float>(Header.Samples() / 8);
+            static_cast<float>(Header.Sampling_Rate()) * Frame_Size / (static_cast<float>(Header.Samples()) / 8);
         Bit_Rate = Average < 4e9f ? static_cast<uint32_t>(Average) : 0;
         Bit_Rate_Mode = u"VBR";
     }

@@ -153,16 +153,16 @@ protected:
 
     uint8_t Buffer_Read_Int8() { return Integer_BE<1>(Bytes_Take(1)); }
     uint16_t Buffer_Read_Int16BE() { return Integer_BE<2>(Bytes_Take(2)); }
-    uint32_t Buffer_Read_Int24BE() { return Integer_BE<3>(Bytes_Take(3)); }
-    uint32_t Buffer_Read_Int32BE() { return Integer_BE<4>(Bytes_Take(4)); }
+    uint32_t Buffer_Read_Int24BE() { return static_cast<uint32_t>(Integer_BE<3>(Bytes_Take(3))); }
+    uint32_t Buffer_Read_Int32BE() { return static_cast<uint32_t>(Integer_BE<4>(Bytes_Take(4))); }
     uint64_t Buffer_Read_Int40BE() { return Integer_BE<5>(Bytes_Take(5)); }
     uint64_t Buffer_Read_Int48BE() { return Integer_BE<6>(Bytes_Take(6)); }
     uint64_t Buffer_Read_Int56BE() { return Integer_BE<7>(Bytes_Take(7)); }
     uint64_t Buffer_Read_Int64BE() { return Integer_BE<8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Int128BE();
     uint16_t Buffer_Read_Int16LE() { return Integer_LE<2>(Bytes_Take(2)); }
-    uint32_t Buffer_Read_Int24LE() { return Integer_LE<3>(Bytes_Take(3)); }
-    uint32_t Buffer_Read_Int32LE() { return Integer_LE<4>(Bytes_Take(4)); }
+    uint32_t Buffer_Read_Int24LE() { return static_cast<uint32_t>(Integer_LE<3>(Bytes_Take(3))); }
+    uint32_t Buffer_Read_Int32LE() { return static_cast<uint32_t>(Integer_LE<4>(Bytes_Take(4))); }
     uint64_t Buffer_Read_Int64LE() { return Integer_LE<8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Guid(); ///< high half little-endian, low half big-endian
     float Buffer_Read_F32BE();
@@ -171,8 +171,8 @@ protected:
 
     uint8_t Buffer_Peek_Int8() { return Integer_BE<1>(Bytes_Peek(1)); }
     uint16_t Buffer_Peek_Int16BE() { return Integer_BE<2>(Bytes_Peek(2)); }
-    uint32_t Buffer_Peek_Int24BE() { return Integer_BE<3>(Bytes_Peek(3)); }
-    uint32_t Buffer_Peek_Int32BE() { return Integer_BE<4>(Bytes_Peek(4)); }
+    uint32_t Buffer_Peek_Int24BE() { return static_cast<uint32_t>(Integer_BE<3>(Bytes_Peek(3))); }
+    uint32_t Buffer_Peek_Int32BE() { return static_cast<uint32_t>(Integer_BE<4>(Bytes_Peek(4))); }
     uint64_t Buffer_Peek_Int40BE() { return Integer_BE<5>(Bytes_Peek(5)); }
     uint64_t Buffer_Peek_Int48BE() { return Integer_BE<6>(Bytes_Peek(6)); }
     uint64_t Buffer_Peek_Int56BE() { return Integer_BE<7>(Bytes_Peek(7)); }

@@ -58,7 +58,7 @@ public:
     bool Is_Scrambled() const { return Bytes[3] & 0xC0; }
     bool Has_Adaptation() const { return Bytes[3] & 0x20; }
     bool Has_Payload() const { return Bytes[3] & 0x10; }
-    uint32_t Header() const { return Integer_BE<4>(Bytes); }
+    uint32_t Header() const { return static_cast<uint32_t>(Integer_BE<4>(Bytes)); }
 
     /// Whether it may be one: needs five bytes.
     bool Is_Sound() const

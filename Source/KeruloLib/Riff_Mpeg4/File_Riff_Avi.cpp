@@ -66,8 +66,8 @@ void File_Riff::Stream_Header_Read()
         Stream.Frame_Rate = static_cast<float>(Rate) / static_cast<float>(Scale);
         // Some writers leave a length that has nothing to do with the file.
         const double Duration = Length * 1000.0 * Scale / Rate;
-        const double Expected = Avih_Frame_Rate ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : Duration;
-        if (Avih_Total_Frames && (!Avih_Frame_Rate || (Duration > 0.9 * Expected && Duration < 1.1 * Expected)))
+        const double Expected = Avih_Frame_Rate > 0 ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : Duration;
+        if (Avih_Total_Frames && (Avih_Frame_Rate <= 0 || (Duration > 0.9 * Expected && Duration < 1.1 * Expected)))
             Stream.Duration = static_cast<uint64_t>(Duration + 0.5);
     }
 

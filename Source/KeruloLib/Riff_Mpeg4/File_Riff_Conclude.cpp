@@ -221,7 +221,7 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
     const auto Estimate = static_cast<uint64_t>(Samples * 0.98);
     const double Sampling_Rate = Stream_Field_Get(Stream.Pos, Audio_SamplingRate).Float64_Parse();
     const double Duration = Sampling_Rate > 0 ? Estimate * 1000.0 / Sampling_Rate : 0;
-    const double Video_Length = Avih_Frame_Rate ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : 0;
+    const double Video_Length = Avih_Frame_Rate > 0 ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : 0;
     return Duration > 0.1 * Video_Length && Duration < 1.1 * Video_Length ? 0 : Estimate;
 }
 

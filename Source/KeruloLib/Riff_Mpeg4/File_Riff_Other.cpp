@@ -270,6 +270,6 @@ void File_Riff::Ancillary_Packet_Read()
 
     if (Did == 0x61 && Sdid == 0x01 && Ancillary_Cdp_Target)
         Ancillary_Cdp_Target->push_back(std::move(Payload));
-    if (Did == 0x41 && Sdid == 0x05 && Ancillary_AfdBar_Target)
+    else if (Did == 0x41 && Sdid == 0x05 && Ancillary_AfdBar_Target)
         Ancillary_AfdBar_Target->push_back(std::move(Payload));
 }
