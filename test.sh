@@ -1,11 +1,20 @@
 #!/usr/bin/env bash
-# Installs what is missing, builds everything and runs the tests, plain and under the sanitizers.
+# Installs what is missing, checks the sources, builds everything and runs the tests, plain and under the sanitizers.
 source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 export QT_QPA_PLATFORM=offscreen
-Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg sox locales
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg sox locales clang-format clang-tidy-16
 locale -a | grep -qix 'de_DE\.utf-\?8' ||
     Admin_Run "This is missing: the German locale" localedef -i de_DE -f UTF-8 de_DE.UTF-8
+
+find "$Root"/{Benchmark,Fuzz,Source,Test} -name '*.cpp' -o -name '*.h' | xargs -d '\n' clang-format --dry-run -Werror ||
+    Give_Up "The format is not the project's. This mends it: clang-format -i FILE"
+
+# clang 14 doesn't understand the ranges of g++ 12's library.
+Preset_Build debug check KeruloLib_Tables -DCMAKE_CXX_COMPILER=clang++-16 -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON \
+    -DVORLISK_GUI=OFF -DVORLISK_TESTS=OFF
+run-clang-tidy-16 -quiet -p "$Root/Build/check" /Source/ 2>&1 | sed -E '/^clang-tidy-16 |^[0-9]+ .* generated\.$/d'
+((PIPESTATUS[0] == 0)) || Give_Up "clang-tidy found faults: see above."
 
 for Preset in release sanitize; do
     Preset_Build "$Preset" "$Preset" all
