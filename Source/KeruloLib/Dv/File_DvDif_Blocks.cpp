@@ -165,6 +165,13 @@ bool File_DvDif::Is_Archive() const
         {0, "!<arch>\n"},  // ar
         {0, "0707"},       // cpio
         {0, "\xC7\x71"},   // the same in binary
+        {0, "\x71\xC7"},   // on big-endian machines
+        {0, "xar!"},       // XAR
+        {0, "hsqs"},       // SquashFS
+        {0, "MSWIM"},      // WIM
+        {0, "\x60\xEA"},   // ARJ
+        {2, "-lh0-"},      // LHA
+        {54, "FAT1"},      // a small disk
         {0x8001, "CD001"}, // ISO 9660
     };
     return std::ranges::any_of(Signatures, [this](const auto& Signature) {

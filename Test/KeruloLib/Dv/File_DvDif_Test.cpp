@@ -519,7 +519,10 @@ TEST(File_DvDif, Foreign_Bytes_Before_The_First_Frame_Are_Passed_Over)
     std::string Container;
     for (size_t Begin = 0; Begin < Tape.size(); Begin += 144000)
         Container += "frame" + Tape.substr(Begin, 144000);
-    for (const std::string& Other : {Container, "!<arch>\n" + Tape, std::string(70000, '\x12') + Tape})
+    const std::string Disk = std::string(54, '\0') + "FAT16   " + std::string(20000, '\0');
+    for (const std::string& Other : {Container, "!<arch>\n" + Tape, "\x71\xC7" + std::string(30, '\0') + Tape,
+             "xar!" + std::string(2000, '\x12') + Tape, "\x20\x12-lh0-" + std::string(30, '\x12') + Tape, Disk + Tape,
+             std::string(70000, '\x12') + Tape})
         EXPECT_FALSE(Analysis(Other, {.May_Begin_Late = true}).Is_Accepted);
 }
 
