@@ -165,6 +165,25 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
     }
 }
 
+/// Zeros that end or begin within the headers of a fragment and of its media.
+TEST(Read_Failure, Of_Half_A_Header_Leaves_All_Frames)
+{
+    constexpr size_t Sector_Size = 512;
+    const auto Movie = Mov_File(Frames_Make(6)).Bytes(Mov_File::Layout::Fragments);
+    const Temporary_Folder Folder;
+    const auto Fragment = Movie.find("moof", Movie.find("moof") + 1) - 4;
+    const auto Media = Movie.find("mdat", Fragment) - 4;
+    for (const auto Header : {Fragment, Media})
+        for (const auto Begin : {Header + 4 - Sector_Size, Header + 5 - Sector_Size, Header + 7 - Sector_Size,
+                 Header + 2, Header + 3, Header + 4, Header + 6})
+        {
+            auto Spoiled = Movie;
+            Spoiled.replace(Begin, Sector_Size, Sector_Size, '\0');
+            const auto Summary = Summary_Of(Folder.File_Make("tape.mov", Spoiled));
+            EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << Begin - Header << ":\n" << Summary;
+        }
+}
+
 /// Wherever the memory runs out, the file counts as one that couldn't be read, and the others are analysed.
 TEST(Read_Failure, Of_Memory_Ends_One_File)
 {

@@ -170,14 +170,18 @@ void File_Mpeg4::Span_Header_Read()
         return;
 
     const auto Left = Span_Remain_At(0);
-    const uint64_t Size = Buffer_Read_Int32BE();
+    uint64_t Size = Buffer_Read_Int32BE();
     if (!Size && (Left == 4 || Left == 8))
     {
         Span_Length_Set(4); // lists may end with a zero
         return;
     }
 
-    const auto Code = Buffer_Read_Int32BE();
+    auto Code = Buffer_Read_Int32BE();
+    // Zeros may begin or end within the header; a fragment doesn't last up to the end of the file.
+    const bool Is_Named = Code >> 24 && (Size || Code != Element_Code("moof").Value);
+    if (Is_Top && !Is_Named && (!Size || Fragment_Offset))
+        Size = Code = 0;
     auto Length = Size;
     if (Size == 1)
         Length = Buffer_Read_Int64BE();
