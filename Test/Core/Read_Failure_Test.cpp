@@ -165,22 +165,37 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
     }
 }
 
-/// Zeros that end or begin within the headers of a fragment and of its media.
+/// Zeros that end or begin within the header of an atom.
 TEST(Read_Failure, Of_Half_A_Header_Leaves_All_Frames)
 {
+    using Layout = Mov_File::Layout;
     constexpr size_t Sector_Size = 512;
-    const auto Movie = Mov_File(Frames_Make(6)).Bytes(Mov_File::Layout::Fragments);
+    const struct
+    {
+        Layout Order;
+        std::string_view Atom;
+        std::vector<int> Begins; ///< of the zeros, from the atom's beginning
+    } Cases[] = {
+        {Layout::Fragments, "moof", {4 - 512, 5 - 512, 7 - 512, 2, 4, 6}},
+        {Layout::Fragments, "mdat", {4 - 512, 5 - 512, 7 - 512, 2, 3, 4, 6}},
+        {Layout::Header_Last, "mdat", {3, 5, 7}},
+        {Layout::Header_Last, "trak", {3, 5}},
+        {Layout::Header_First, "moov", {1, 3}},
+        {Layout::Header_First, "mdat", {3, 5, 7}},
+    };
+    const auto Frames = Frames_Make(6);
     const Temporary_Folder Folder;
-    const auto Fragment = Movie.find("moof", Movie.find("moof") + 1) - 4;
-    const auto Media = Movie.find("mdat", Fragment) - 4;
-    for (const auto Header : {Fragment, Media})
-        for (const auto Begin : {Header + 4 - Sector_Size, Header + 5 - Sector_Size, Header + 7 - Sector_Size,
-                 Header + 2, Header + 3, Header + 4, Header + 6})
+    for (const auto& Case : Cases)
+        for (const int Begin : Case.Begins)
         {
-            auto Spoiled = Movie;
-            Spoiled.replace(Begin, Sector_Size, Sector_Size, '\0');
-            const auto Summary = Summary_Of(Folder.File_Make("tape.mov", Spoiled));
-            EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << Begin - Header << ":\n" << Summary;
+            auto Movie = Mov_File(Frames).Bytes(Case.Order);
+            const auto Atom = Case.Order == Layout::Fragments ? Movie.find(Case.Atom, Movie.find(Case.Atom) + 1)
+                                                              : Movie.find(Case.Atom);
+            const auto Position = static_cast<size_t>(static_cast<int>(Atom) - 4 + Begin);
+            const auto Size = std::min(Sector_Size, Movie.size() - Position);
+            Movie.replace(Position, Size, Size, '\0');
+            const auto Summary = Summary_Of(Folder.File_Make("tape.mov", Movie));
+            EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << Case.Atom << Begin << ":\n" << Summary;
         }
 }
 

@@ -2,6 +2,12 @@
 
 namespace
 {
+/// No name of an atom has one; the numbers of metadata do.
+constexpr bool Has_Zero(uint32_t Code)
+{
+    return !(Code >> 24) || !(Code >> 16 & 0xFF) || !(Code >> 8 & 0xFF) || !(Code & 0xFF);
+}
+
 using Row = Element_Table<File_Mpeg4>::Row;
 }
 
@@ -179,9 +185,12 @@ void File_Mpeg4::Span_Header_Read()
 
     auto Code = Buffer_Read_Int32BE();
     // Zeros may begin or end within the header; a fragment doesn't last up to the end of the file.
-    const bool Is_Named = Code >> 24 && (Size || Code != Element_Code("moof").Value);
-    if (Is_Top && !Is_Named && (!Size || Fragment_Offset))
-        Size = Code = 0;
+    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Code == Element_Code("moof").Value);
+    if (Is_Top && Is_Spoiled)
+    {
+        Code = 0;
+        Size = Fragment_Offset ? 0 : Size;
+    }
     auto Length = Size;
     if (Size == 1)
         Length = Buffer_Read_Int64BE();
@@ -189,8 +198,11 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
+    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Span_Code_At(1) == Element_Code("moov").Value;
     if (!Size && !Code)
         Damage_Note();
+    else if (Is_Accepted() && Is_Of_Movie && Is_Spoiled)
+        Header_Damaged = true;
     if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
     {
         // The tables tell better than a size that may never have been written.

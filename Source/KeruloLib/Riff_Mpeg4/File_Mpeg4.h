@@ -184,7 +184,7 @@ private:
     void Dv_Header_Find();
     void Dv_Found_Read();
 
-    bool Header_Damaged = false;     ///< zeros stand where an atom should begin
+    bool Header_Damaged = false;     ///< zeros stand where an atom should have its name
     bool Samples_From_Begin = false; ///< no atom leads to the media data
     bool Dv_Found = false;
     bool Dv_Sought = false; ///< the frames are found without the tables

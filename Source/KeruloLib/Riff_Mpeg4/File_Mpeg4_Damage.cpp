@@ -54,7 +54,7 @@ bool File_Mpeg4::Dv_Is_Untold() const
         Is_Other |=
             Track.Stream.Kind == Stream_Kind::Video && !Stream_Field_Get(Track.Stream.Pos, Video_CodecID).empty();
     }
-    return !Is_Other && (Header_Met ? Header_Damaged : Media_Met);
+    return !Is_Other && (Header_Damaged || (!Header_Met && Media_Met));
 }
 
 /// An element is the DIF sequence that begins here, or what lies before the next frame.

@@ -74,7 +74,7 @@ bool File_Mpeg4::Saved_Position_Wanted()
         Is_Wanted = !Samples_Mapped && (Dv_Sought || std::ranges::any_of(Tracks, [](const auto& Track) {
             return Track.second.Parser && Track.second.File_Name.empty();
         }));
-        Samples_From_Begin = Is_Wanted && (Dv_Sought || Header_Damaged);
+        Samples_From_Begin = Is_Wanted && (Dv_Sought || Header_Damaged || !Media_Met);
     }
     if (Is_Wanted)
         Parse_Jump(0);
