@@ -8,7 +8,8 @@
 namespace
 {
 constexpr size_t Pending_Minimum = 32768;
-constexpr uint64_t Elements_Always = 250'000; ///< are read, however small they are
+constexpr uint64_t Unaccepted_Reach = 16 * 1024 * 1024; ///< no file is read further at the trial of a foreign format
+constexpr uint64_t Elements_Always = 250'000;           ///< are read, however small they are
 
 uint64_t Error_Budget_Of(size_t Buffer_Size)
 {
@@ -363,7 +364,8 @@ void File__Analyze::Parse_Finish()
 
 void File__Analyze::Parse_Jump(uint64_t Offset)
 {
-    if (!Accepted)
+    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
+    if (!Accepted && (!Jump_Allowed() || Offset <= Position || Offset > Unaccepted_Reach))
     {
         Parse_Reject();
         return;
@@ -380,7 +382,6 @@ void File__Analyze::Parse_Jump(uint64_t Offset)
     if (!Jump_Allowed())
         return;
     // Offsets come from the file, and may lead round in a circle, where the parser gets no further than before.
-    const uint64_t Position = Buffer_Origin + Buffer_Cursor;
     if (Position > Jumped_From)
     {
         Jumped_From = Position;

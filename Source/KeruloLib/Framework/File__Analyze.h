@@ -80,7 +80,8 @@ public:
     void Parse_Reject();
     void Parse_Finish();
     /// Asks that parsing goes on at an offset of the input. Return from the handler right after it: the buffer is gone.
-    /// The end of the input finishes the parser, and one that hasn't accepted is rejected.
+    /// The end of the input finishes the parser. One that hasn't accepted may only go a few MiB ahead, and is rejected
+    /// otherwise.
     void Parse_Jump(uint64_t Offset);
 
     /// After the streams were filled: tells who shows them that they have changed.
@@ -309,8 +310,9 @@ protected:
     size_t Span_Header_Size = 0;
     size_t Span_Level = 0; ///< 0 is the whole input
     bool Span_Into_Children = false;
-    bool Span_Headerless = false;     ///< for parsers whose elements may come without headers
-    bool Whole_Element_Wanted = true; ///< an element is parsed only when all its bytes are in the buffer
+    bool Span_Headerless = false; ///< for parsers whose elements may come without headers
+    /// An element is parsed only when all its bytes are in the buffer, unless it is larger than Pending_Limit.
+    bool Whole_Element_Wanted = true;
     bool Sync_Locked = false;
     bool Checkpoint_Done = false;
     uint64_t Sync_First_Bytes = 0;      ///< consumed before synchronisation was first found

@@ -139,9 +139,11 @@ bool File__Analyze::Span_Header_Phase()
     }
     Span_Header_Finish();
 
-    const bool Buffered = Payload_Whole || Span_Stack[Parent_Level + 1].End <= Buffer_Origin + Buffer_Length;
+    const uint64_t End = Span_Stack[Parent_Level + 1].End;
+    const bool Buffered = Payload_Whole || End <= Buffer_Origin + Buffer_Length;
     const auto& Header = Span_Stack[Span_Level];
-    if (Header.Wait_More || (Whole_Element_Wanted && !Buffered && !Header.Broken))
+    const bool Keepable = End == Unknown || End - Position <= Pending_Limit;
+    if (Header.Wait_More || (Whole_Element_Wanted && !Buffered && Keepable && !Header.Broken))
     {
         Span_Levels_Close(Parent_Level);
         Span_Stack[Span_Level].Wait_More = true;

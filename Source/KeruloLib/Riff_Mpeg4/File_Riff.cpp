@@ -298,7 +298,11 @@ void File_Riff::Span_Data_Read()
         Index_Early_Read();
         return;
     }
-    if (!Chunks.Read(*this) && Is_Avi && Span_Level <= 2)
+    if (Chunks.Read(*this))
+        return;
+    if (!Is_Accepted() && !Span_Is_Complete())
+        Parse_Reject(); // where the first form is damaged, a second one would pass for the whole file
+    else if (Is_Avi && Span_Level <= 2)
         Movi_Chunk_Read(); // movie data may go on behind its list, and an index stand beside it
 }
 

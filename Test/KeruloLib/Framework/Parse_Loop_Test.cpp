@@ -144,6 +144,49 @@ TEST(Parse_Loop, Skips_The_Rest_Of_A_Parent_After_A_Broken_Header)
             Rest == "cut" ? "1@17:box 2@25:one 1@39:two " : "1@17:box 2@25:one 1@49:two ");
 }
 
+TEST(Parse_Loop, Enters_An_Element_Too_Large_To_Keep)
+{
+    class Whole_Parser : public Nested_Parser
+    {
+    public:
+        Whole_Parser() { Whole_Element_Wanted = true; }
+    };
+    const auto Free = Element("free", std::string(0x200000, 'x'));
+    EXPECT_EQ(
+        Notes_Of(Feed_Every_Way<Whole_Parser>(
+            Head + Element("boxC", Element("text", "one") + Free + Element("text", "two")) + Element("text", "three"))),
+        "1@17:box 2@25:one 2@2097196:two 1@2097207:three ");
+}
+
+TEST(Parse_Loop, Looks_For_What_It_Accepts_Within_Some_Megabytes)
+{
+    class Late_Parser : public Nested_Parser
+    {
+    protected:
+        bool File_Header_Probe() override { return true; }
+        void File_Header_Read() override {}
+        void Span_Data_Read() override
+        {
+            if (Span_Code == Element_Code("good").Value)
+                Parse_Accept();
+        }
+    };
+    for (const size_t Megabytes : {1, 15, 17})
+        for (const size_t Size_At_Most : {1, 100})
+        {
+            std::string Input;
+            for (size_t Left = Megabytes; Left;)
+            {
+                const auto Size = std::min(Left, Size_At_Most);
+                Input += Element("free", std::string(Size * 0x100000, 'x'));
+                Left -= Size;
+            }
+            Late_Parser Parser;
+            Feed(Parser, Input + Element("good", ""), {0x10000});
+            EXPECT_EQ(Parser.Is_Accepted(), Megabytes < 16) << Megabytes;
+        }
+}
+
 TEST(Parse_Loop, Enters_No_Element_Too_Deep)
 {
     auto Input = Element("text", "deep");
