@@ -53,6 +53,11 @@ bool File__Streams::Subparser_Stream_Merge(
         if (Stream_Create(Kind) == Stream_None)
             return false;
 
+    if (Kind == Stream_Kind::Video)
+        for (const Field_Ref Size : {Field_Ref(Video_Width), Field_Ref(Video_Height)})
+            if (Stream_Field_Get(Pos, Size) == u"0") // the container doesn't know
+                Stream_Field_Erase(Pos, Size);
+
     const auto Values_Read = [&] {
         Container_Values Values;
         if (Kind == Stream_Kind::Video)

@@ -440,6 +440,12 @@ Errors=none
     EXPECT_EQ(Container.Stream_Field_Get_Named(Stream_Kind::Video, 0, u"Tape"), u"8");
     EXPECT_EQ(Container.Stream_Field_Get_Named(Stream_Kind::Video, 0, u"Reel"), u"7");
 
+    Track.Stream_Field_Set(Video_Width, 720);
+    Container.Stream_Create(Stream_Kind::Video);
+    Container.Stream_Field_Set(Video_Width, 0);
+    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 0, 1));
+    EXPECT_EQ(Container.Text(1, Video_Width) + "|" + Container.Text(1, Video_Width_Original), "720|");
+
     Parser Tracks(File__Base::Unknown, {}, true);
     for (const auto* Format : {u"PCM", u"AC-3"})
     {
