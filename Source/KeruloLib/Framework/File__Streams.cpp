@@ -191,7 +191,7 @@ void File__Streams::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Va
     auto& Cell = Field_Cell(Pos, Field);
     if (Cell.empty() || Single || Write == Field_Write::Replace)
         Cell = Value.Text;
-    else if (Cell.size() > Appended_Limit)
+    else if (Value.Text.empty() || Cell.size() > Appended_Limit)
         return;
     else
         Cell.append(Library_Settings::Get().TagSeparator_Read()).append(Value.Text);

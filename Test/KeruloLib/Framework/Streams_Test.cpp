@@ -313,6 +313,7 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
     {
         Name_Set(Name, u"A", Field_Write::Append);
         Name_Set(Name, u"B\r\nC\n", Field_Write::Append);
+        Name_Set(Name, u"", Field_Write::Append);
         EXPECT_EQ(Named(Name), "A / B / C");
         Name_Set(Name, u"D", Replace);
         EXPECT_EQ(Named(Name), "D");
@@ -320,8 +321,6 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
     EXPECT_EQ(Parser.Text(0, General_Count), "268");
     Parser.Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Own field", u"N NT");
     EXPECT_EQ(Parser.Stream_Field_Query(Stream_Kind::General, 0, 267, Field_Info::Flags), u"N NT");
-    Name_Set(u"Own field", u"", Field_Write::Append);
-    EXPECT_EQ(Named(u"Own field"), "D");
     Name_Set(u"Own field", u"", Replace);
     EXPECT_EQ(Parser.Text(0, General_Count), "267");
 
