@@ -81,7 +81,8 @@ Text_String Xml_Name(Text_String Label)
     return Unit_In(Label.front(), Name_Start_Units) ? Label : u'_' + Label;
 }
 
-/// Markup characters as entities; characters that XML doesn't allow even so are left out.
+/// Markup characters as entities; characters that XML doesn't allow even so are left out. Half a pair stands for a byte
+/// of a file name that is no text.
 Text_String Markup_Escape(const Text_String& Text)
 {
     Text_String Result;
@@ -100,8 +101,9 @@ Text_String Markup_Escape(const Text_String& Text)
             Result += u"&gt;";
         else if (Pair)
             Result.append(Text, Position++, 2);
-        else if (Unit == u'\t' || Unit == u'\n' || Unit == u'\r' || (Unit >= u' ' && Unit <= 0xD7FF) ||
-                 (Unit >= 0xE000 && Unit <= 0xFFFD))
+        else if (Unit >= 0xD800 && Unit <= 0xDFFF)
+            Result += u'\uFFFD';
+        else if (Unit == u'\t' || Unit == u'\n' || Unit == u'\r' || (Unit >= u' ' && Unit <= 0xFFFD))
             Result += Unit;
     }
     return Result;
@@ -149,7 +151,7 @@ Text_String Report_Writer::Field_Line(Text_String Label, const Text_String& Valu
         Label = Xml_Name(std::move(Label));
         return u'<' + Label + u'>' + Markup_Escape(Value) + u"</" + Label + u">\n";
     default:
-        Label.resize(Column_Width, u' ');
+        Label.resize(std::max(Label.size(), Column_Width), u' ');
         Label.append(Separator).append(Value).append(u"\n");
         std::erase(Label, u'\0'); // it would end the text for whoever encodes it
         return Label;

@@ -61,6 +61,9 @@ TEST_F(Report, Plain_Text)
                                     "Format                           : AC-3\r\n"
                                     "\r\n");
 
+    Fake_Analysis Phone({{Stream_Kind::General, {{u"com.apple.quicktime.location.accuracy.horizontal", u"3"}}}});
+    EXPECT_EQ(Built(Phone, u""), "\r\ncom.apple.quicktime.location.accuracy.horizontal : 3\r\n\r\n");
+
     Library_Settings::Get().Setting_Apply(u"complete", u"1");
     EXPECT_NE(Built(Analysis, u"").find("File size                        : 1234\r\n"), std::string::npos);
 }
@@ -86,7 +89,7 @@ TEST_F(Report, Html_Of_A_Hostile_File)
         "  </tr>\r\n"
         "  <tr>\r\n"
         "    <td><i>- :</i></td>\r\n"
-        "    <td colspan=\"3\">end</td>\r\n"
+        "    <td colspan=\"3\">\uFFFDend</td>\r\n"
         "  </tr>\r\n"
         "</table>\r\n"
         "<br />\r\n"
@@ -102,7 +105,7 @@ TEST_F(Report, Xml_Of_A_Hostile_File)
                                        "<track type=\"General\">\r\n"
                                        "<Comment>&lt;b&gt;&amp;&quot;a\\nb&quot;\r\nc</Comment>\r\n"
                                        "<_1_x_y_____é__>|SC1|</_1_x_y_____é__>\r\n"
-                                       "<_->end</_->\r\n"
+                                       "<_->\uFFFDend</_->\r\n"
                                        "</track>\r\n"
                                        "\r\n"
                                        "</File>\r\n");
