@@ -43,6 +43,8 @@ Text_String File__Base::Stream_Field_Query(Stream_Kind Kind, size_t Pos, size_t 
     if (Pos == Stream_None || Field >= Stream_Count_Query(Kind, Pos))
         return {};
     const auto Standard_Count = Library_Settings::Field_Count(Kind);
+    if (Field >= Standard_Count && Info == Field_Info::Label)
+        return Library_Settings::Get().Term_Translate(Stream_Field_Query(Kind, Pos, Field, Field_Info::Name));
     if (Field >= Standard_Count)
         return Tables->Extra[Index_Of(Kind)][Pos].Cell_Read(Field - Standard_Count, static_cast<size_t>(Info));
     if (Info == Field_Info::Value)

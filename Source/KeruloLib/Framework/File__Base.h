@@ -9,7 +9,7 @@
 #include <vector>
 
 /// What an analysis has found: for each kind its streams, each with the values of its standard fields by row, and
-/// with its extra fields, rows of a name, a value, an empty cell, the flags and the translated name.
+/// with its extra fields, rows of a name, a value, an empty cell and the flags.
 struct Stream_Tables
 {
     std::array<std::vector<Text_List>, Stream_Kind_Count> Standard;
@@ -24,7 +24,6 @@ enum class Extra_Column : uint8_t
     Name = 0,
     Value = 1,
     Flags = 3,
-    Label = 4,
 };
 
 /// The root of every parser: the streams it fills, and the questions that drivers and containers ask.

@@ -126,7 +126,7 @@ void File__Streams::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
         Library_Settings::Get().Field_Definition_Cell(Kind, static_cast<size_t>(General_StreamKind), Field_Info::Value);
     Field_Count_Update(Kind, Pos);
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKind)) = Name;
-    Field_Cell(Pos, Shared_Field(Kind, General_StreamKind_String)) = Library_Settings::Get().Term_Translate(Name);
+    Field_Cell(Pos, Shared_Field(Kind, General_StreamKind_String)) = Library_Settings::Get().Value_Translate(Name);
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKindID)).Number_Assign(Pos);
 
     // Only a kind with several streams numbers them, so the first learns its number from the second.
@@ -244,7 +244,6 @@ void File__Streams::Extra_Field_Set(
     }
     Cell = Value;
     Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Extra_Flags;
-    Extra_Column_Write(Fields, Row, Extra_Column::Label) = Library_Settings::Get().Term_Translate(Name);
 }
 
 void File__Streams::Stream_Field_Flags_Set(

@@ -319,7 +319,7 @@ void File__Streams::General_Title_Tidy()
         if (Genre.empty() || Genre.size() > 3 || Genre[0] < u'0' || Genre[0] > u'9')
             continue;
         const Text_String Term = u"Genre_" + Text_String(3 - Genre.size(), u'0') + Genre;
-        const auto Name = Library_Settings::Get().Term_Translate(Term);
+        const auto Name = Library_Settings::Get().Value_Translate(Term);
         if (Name != Term || Genre.size() < 3)
             Genre = Name;
     }

@@ -126,7 +126,7 @@ void File__Streams::Field_Rules_Run(size_t Pos, Field_Ref Field, const Text_Stri
 
 Text_String File__Streams::Field_Rules::Translate(const Text_String& Term)
 {
-    return Library_Settings::Get().Term_Translate(Term);
+    return Library_Settings::Get().Value_Translate(Term);
 }
 
 Text_String File__Streams::Field_Rules::Translate(const Text_String& Prefix, const Text_String& Term)

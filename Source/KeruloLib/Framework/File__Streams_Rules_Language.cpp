@@ -29,7 +29,7 @@ Text_String Language_Code_Normalise(const Text_String& Given)
     // "en_US", but not the first letters of a name.
     const Text_String Start = Code.substr(0, 2);
     const bool Cut = (Code[2] < u'a' || Code[2] > u'z') && Code[2] < 0x80;
-    return Cut && !Settings.Term_Translate(u"Language_" + Start).starts_with(u"Language_") ? Start : Given;
+    return Cut && !Settings.Value_Translate(u"Language_" + Start).starts_with(u"Language_") ? Start : Given;
 }
 }
 

@@ -217,7 +217,7 @@ void File__Streams::Rate_Texts_Derive(size_t Pos, Field_Ref Field)
     {
         const auto Rate = Item.UInt64_Parse();
         Stream_Field_Set(
-            Pos, Field + 1, Rate ? Rate_Text(Rate, Measure) : Library_Settings::Get().Term_Translate(Item));
+            Pos, Field + 1, Rate ? Rate_Text(Rate, Measure) : Library_Settings::Get().Value_Translate(Item));
     }
 }
 
@@ -233,7 +233,7 @@ void File__Streams::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
     {
         if (Number == 0 && Long.empty())
             continue;
-        const auto Part = Text_String::Number_Make(Number) + Library_Settings::Get().Term_Translate(Unit);
+        const auto Part = Text_String::Number_Make(Number) + Library_Settings::Get().Value_Translate(Unit);
         if (Short.size() < 5)
             Short.append(Short.empty() ? u"" : u" ").append(Part);
         Long.append(Long.empty() ? u"" : u" ").append(Part);
@@ -251,7 +251,7 @@ void File__Streams::Duration_Texts_Derive(size_t Pos, Field_Ref Field)
 
 void File__Streams::Translated_Text_Derive(size_t Pos, Field_Ref Field)
 {
-    Stream_Field_Set(Pos, Field + 1, Library_Settings::Get().Term_Translate(Stream_Field_Get(Pos, Field)), Replace);
+    Stream_Field_Set(Pos, Field + 1, Library_Settings::Get().Value_Translate(Stream_Field_Get(Pos, Field)), Replace);
 }
 
 void File__Streams::Unit_Texts_Derive(size_t Pos, Field_Ref Field)

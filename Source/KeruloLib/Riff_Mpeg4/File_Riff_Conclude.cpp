@@ -134,7 +134,7 @@ void File_Riff::Video_Conclude(Riff_Stream_Record& Stream)
         const bool Is_Packed = Stream.Parser->Frame_Counter >= 2;
         if (Is_Packed)
         {
-            Stream_Field_Set(Pos, Video_MuxingMode, Settings_Shared.Term_Translate(u"MuxingMode_PackedBitstream"));
+            Stream_Field_Set(Pos, Video_MuxingMode, Settings_Shared.Value_Translate(u"MuxingMode_PackedBitstream"));
             Stream_Field_Set(Pos, Video_Codec_Settings, u"Packed Bitstream");
         }
         Stream_Field_Set(Pos, Video_Codec_Settings_PacketBitStream, Is_Packed ? u"Yes" : u"No");
@@ -167,7 +167,7 @@ void File_Riff::Audio_Conclude(Riff_Stream_Record& Stream)
     {
         Stream_Field_Set(Pos, Audio_Alignment, Stream.Chunks_Aligned ? u"Aligned" : u"Split");
         Stream_Field_Set(Pos, Audio_Alignment_String,
-            Library_Settings::Get().Term_Translate(Stream.Chunks_Aligned ? u"Alignment_Aligned" : u"Alignment_Split"));
+            Library_Settings::Get().Value_Translate(Stream.Chunks_Aligned ? u"Alignment_Aligned" : u"Alignment_Split"));
     }
     if (Video_Count == 1 && Stream.Rate && Stream.Parser->Is_Accepted())
     {
@@ -254,7 +254,7 @@ void File_Riff::Interleave_Conclude(const Riff_Stream_Record& Stream)
         return;
 
     auto& Settings_Shared = Library_Settings::Get();
-    const auto Unit = u" " + Settings_Shared.Term_Translate(u"ms");
+    const auto Unit = u" " + Settings_Shared.Value_Translate(u"ms");
     const double Frames = static_cast<double>(First->Index_Count) / Stream.Index_Count;
     const auto Frames_Text = Text_String::Number_Make(Frames, 2);
     Stream_Field_Set(Stream.Pos, Audio_Interleave_VideoFrames, Frames_Text);

@@ -65,6 +65,9 @@ public:
     // Language and labels.
     void Language_Load(const Text_Table& Language);
     Text_String Term_Translate(const Text_String& Term);
+
+    // Values are made when a file is analysed. Raw field names leave them as they are.
+    Text_String Value_Translate(const Text_String& Value);
     Text_String Number_With_Unit(const Text_String& Number, const Text_String& Unit, bool Plural_Off = false);
 
     // Lookups in the built-in tables. A missing key, row or column is the shared empty text.
@@ -186,6 +189,7 @@ private:
     Text_Table Inform_Replace;
     std::map<Text_String, bool> DetailsModificators;
     Text_Dictionary Language;
+    Text_Dictionary Value_Language;
     bool Raw_Field_Names = false;
 
     Lazy_Table<Text_Dictionary> English;

@@ -13,6 +13,20 @@ int Plural_Form(const Text_String& Number)
         return 1;
     return Last_Digit >= 2 && Last_Digit <= 4 && Value / 10 % 10 != 1 ? 2 : 3;
 }
+
+Text_String Terms_Translate(const Text_Dictionary& Language, const Text_String& Term)
+{
+    if (Term.find(Value_Separator) == Text_None)
+        return Language.Value_Get(Term);
+
+    Text_List Parts;
+    Parts.Delimiter = Value_Separator;
+    Parts.Quote.clear(); // quotes are part of a title
+    Parts.Text_Split(Term);
+    for (auto& Part : Parts)
+        Part = Language.Value_Get(Part);
+    return Parts.Text_Join();
+}
 }
 
 void Library_Settings::Language_Load(const Text_Table& Rows)
@@ -24,8 +38,7 @@ void Library_Settings::Language_Load(const Text_Table& Rows)
     {
         Language.clear();
         Language.insert({{u"  Config_Text_ColumnSize", u"32"}, {u"  Config_Text_Separator", u" : "},
-            {u"  Config_Text_NumberTag", u" #"}, {u"  Config_Text_FloatSeparator", u"."},
-            {u"  Config_Text_ThousandsSeparator", u""}});
+            {u"  Config_Text_NumberTag", u" #"}});
     }
     else
     {
@@ -33,6 +46,7 @@ void Library_Settings::Language_Load(const Text_Table& Rows)
         for (const auto& Row : Rows)
             if (!Row.empty())
                 Language.insert_or_assign(Row[0], Row.Item_Read(1));
+        Value_Language = Language;
     }
 
     for (auto& Table : Fields)
@@ -43,16 +57,13 @@ void Library_Settings::Language_Load(const Text_Table& Rows)
 Text_String Library_Settings::Term_Translate(const Text_String& Term)
 {
     const Section_Lock_Scope Scope(Lock);
-    if (Term.find(Value_Separator) == Text_None)
-        return Language.Value_Get(Term);
+    return Terms_Translate(Language, Term);
+}
 
-    Text_List Parts;
-    Parts.Delimiter = Value_Separator;
-    Parts.Quote.clear(); // quotes are part of a title
-    Parts.Text_Split(Term);
-    for (auto& Part : Parts)
-        Part = Language.Value_Get(Part);
-    return Parts.Text_Join();
+Text_String Library_Settings::Value_Translate(const Text_String& Value)
+{
+    const Section_Lock_Scope Scope(Lock);
+    return Terms_Translate(Value_Language, Value);
 }
 
 void Library_Settings::Field_Labels_Build(Text_Table& Rows) const
@@ -87,27 +98,27 @@ Text_String Library_Settings::Number_With_Unit(const Text_String& Number, const 
     const Section_Lock_Scope Scope(Lock);
 
     // A language without plural forms has an empty one.
-    const auto Singular = Language.find(Unit + u'1');
-    if (Singular != Language.end() && Singular->second.empty())
-        return Number + Language.Value_Get(Unit);
+    const auto Singular = Value_Language.find(Unit + u'1');
+    if (Singular != Value_Language.end() && Singular->second.empty())
+        return Number + Value_Language.Value_Get(Unit);
 
     auto Result = Number;
     const auto Point = std::min(Result.find(u'.'), Result.size());
-    Result.Occurrences_Replace(u".", Language.Value_Get(u"  Config_Text_FloatSeparator"));
+    Result.Occurrences_Replace(u".", Value_Language.Value_Get(u"  Config_Text_FloatSeparator"));
     if (Point > 3 + size_t{Result.starts_with(u'-')})
-        Result.insert(Point - 3, Language.Value_Get(u"  Config_Text_ThousandsSeparator"));
+        Result.insert(Point - 3, Value_Language.Value_Get(u"  Config_Text_ThousandsSeparator"));
 
-    // Raw field names, and units that are abbreviations, have no forms at all.
-    if (Plural_Off || Singular == Language.end())
-        return Result + Language.Value_Get(Unit);
+    // Units that are abbreviations have no forms at all.
+    if (Plural_Off || Singular == Value_Language.end())
+        return Result + Value_Language.Value_Get(Unit);
     const auto Form = Plural_Form(Number);
     if (Form == 0)
     {
-        const auto Nothing = Language.find(Unit + u'0');
-        if (Nothing != Language.end())
+        const auto Nothing = Value_Language.find(Unit + u'0');
+        if (Nothing != Value_Language.end())
             return Nothing->second;
     }
-    return Result + Language.Value_Get(Unit + (Form == 0 ? u'1' : static_cast<char16_t>(u'0' + Form)));
+    return Result + Value_Language.Value_Get(Unit + (Form == 0 ? u'1' : static_cast<char16_t>(u'0' + Form)));
 }
 
 Text_String Library_Settings::Language_Code_From_Name(const Text_String& Name)

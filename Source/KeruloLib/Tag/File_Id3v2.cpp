@@ -570,7 +570,7 @@ void File_Id3v2::Lyrics_Frame_Read()
 {
     auto [Description, Value] = Described_Text_Read(true);
     if (!Description.empty())
-        Value = Description + Library_Settings::Get().Term_Translate(u": ") + Value;
+        Value = Description + Library_Settings::Get().Value_Translate(u": ") + Value;
     Value_Set(Value);
 }
 

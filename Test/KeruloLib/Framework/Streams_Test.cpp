@@ -117,14 +117,19 @@ TEST(Streams, Texts_Follow_Their_Value)
         {Audio_BitRate_Mode, u"odd", "odd|"},
         {Audio_Encoded_Library, u"Lavf", "Lavf|"},
     };
-    for (const auto& Case : Cases)
+    // Raw field names may be wanted when the file is analysed, and no more when the texts are shown.
+    for (const auto* Language : {u"raw", u""})
     {
-        Parser Parser(1'000'000);
-        const auto Pos = Case.Field.Kind == Stream_Kind::General ? 0 : Parser.Stream_Create(Case.Field.Kind);
-        Parser.Stream_Field_Set(Pos, Case.Field, Case.Value, Replace);
-        EXPECT_EQ(Parser.Derived(Pos, Case.Field), Case.Texts)
-            << Library_Settings::Get().Field_Name(Case.Field).Utf8_Encode() << " "
-            << Text_String(Case.Value).Utf8_Encode();
+        Library_Settings::Get().Setting_Apply(u"Language", Language);
+        for (const auto& Case : Cases)
+        {
+            Parser Parser(1'000'000);
+            const auto Pos = Case.Field.Kind == Stream_Kind::General ? 0 : Parser.Stream_Create(Case.Field.Kind);
+            Parser.Stream_Field_Set(Pos, Case.Field, Case.Value, Replace);
+            EXPECT_EQ(Parser.Derived(Pos, Case.Field), Case.Texts)
+                << Library_Settings::Get().Field_Name(Case.Field).Utf8_Encode() << " "
+                << Text_String(Case.Value).Utf8_Encode();
+        }
     }
 
     Parser Parser;

@@ -109,22 +109,21 @@ TEST_F(Settings, Numbers_Take_The_Plural_Form_Of_Their_Unit)
     {
         const char16_t* Number;
         const char16_t* Unit;
-        const char* English;
-        const char* Raw;
+        const char* Text;
     } Cases[] = {
-        {u"0", u" warppoint", "No warppoints", "0 warppoint"},
-        {u"0", u" Byte", "0 Byte", "0 Byte"},
-        {u"1", u" Byte", "1 Byte", "1 Byte"},
-        {u"12", u" channel", "12 channels", "12 channel"},
-        {u"1234567.89", u" pixel", "1234 567.89 pixels", "1234567.89 pixel"},
-        {u"-123.5", u" MHz", "-123.5 MHz", "-123.5 MHz"},
-        {u"", u" MHz", "", ""},
+        {u"0", u" warppoint", "No warppoints"},
+        {u"0", u" Byte", "0 Byte"},
+        {u"1", u" Byte", "1 Byte"},
+        {u"12", u" channel", "12 channels"},
+        {u"1234567.89", u" pixel", "1234 567.89 pixels"},
+        {u"-123.5", u" MHz", "-123.5 MHz"},
+        {u"", u" MHz", ""},
     };
     for (const auto& Case : Cases)
-        EXPECT_EQ(Utf8(Library.Number_With_Unit(Case.Number, Case.Unit)), Case.English);
-    Library.Setting_Apply(u"language", u"raw");
+        EXPECT_EQ(Utf8(Library.Number_With_Unit(Case.Number, Case.Unit)), Case.Text);
+    Library.Setting_Apply(u"language", u"raw"); // the names of the fields alone
     for (const auto& Case : Cases)
-        EXPECT_EQ(Utf8(Library.Number_With_Unit(Case.Number, Case.Unit)), Case.Raw);
+        EXPECT_EQ(Utf8(Library.Number_With_Unit(Case.Number, Case.Unit)), Case.Text);
 
     // The form follows the last digits: 1 one, 2 few, 3 many.
     Library.Setting_Apply(u"language", u" x1; one\r\n x2; few\r\n x3; many");
