@@ -60,7 +60,7 @@ private:
     std::string General_Field(size_t File, const char16_t* Name) const;
     std::string Video_Field(size_t File, const char16_t* Name) const;
 
-    // Rows and plain texts (Analysis_Core_Text.cpp)
+    // Rows and plain texts
     /// Calls Use(const Frame_Row&) for each listed frame of a file, under the records lock.
     template<class Function>
     void Frame_Rows_Use(size_t File, Function Use);
@@ -75,7 +75,7 @@ private:
     void File_Header_Append(std::string& Target, size_t File);
     void FrameCount_Check_Append(std::string& Target, size_t File, size_t File_Count);
 
-    // XML documents (Analysis_Core_Xml.cpp, Analysis_Core_Xmeml.cpp)
+    // XML documents
     void Xml_File_Write(Xml_Writer& Xml, size_t File);
     void Xml_Totals_Write(Xml_Writer& Xml, size_t File);
     void Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version);

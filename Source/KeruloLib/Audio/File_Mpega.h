@@ -40,7 +40,7 @@ private:
         bool Is_Mono() const { return Mode == 3; }
     };
 
-    // What encoders hide in the frames (File_Mpega_Encoder.cpp).
+    // What encoders hide in the frames.
     bool Stream_Header_Read();
     bool Is_Whole_Stream() const;
     bool Xing_Header_Read();

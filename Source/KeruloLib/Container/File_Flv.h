@@ -52,7 +52,7 @@ private:
     void Duration_Conclude();
     void Video_Bit_Rate_Check();
 
-    // Script data (File_Flv_Script.cpp)
+    // Script data
     void Script_Tag();
     void Script_Value(const std::string& Key, size_t Depth);
     void Script_Properties(const std::string& Prefix, size_t Depth);

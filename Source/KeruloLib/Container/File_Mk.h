@@ -137,7 +137,7 @@ private:
     void Attachment_Description_Read();
     void Attachment_Data_Read();
 
-    // Tracks (File_Mk_Tracks.cpp)
+    // Tracks
     void Track_Begin();
     void Track_Complete();
     void QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
@@ -145,7 +145,7 @@ private:
     void Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Track_Parser_Make(Mk_Track& Track, const Text_String& Format, const Text_String& Codec);
 
-    // Blocks (File_Mk_Blocks.cpp)
+    // Blocks
     void Cluster_Begin();
     void Blocks_Await();
     void Cluster_Time_Read();
@@ -155,7 +155,7 @@ private:
     void Codec_Search(uint64_t Number);
     void Tracks_Waiting_Update();
 
-    // Damaged tapes (File_Mk_Tape.cpp)
+    // Damaged tapes
 
     /// What may begin at some place, by its first bytes.
     struct Element_Place
@@ -191,7 +191,7 @@ private:
     void Tape_Sample_Begin(Mk_Track& Track, size_t Size);
     void Tape_Duration_Set(const Mk_Track& Track);
 
-    // The end (File_Mk_Streams.cpp)
+    // The end
     void Track_Conclude(Mk_Track& Track);
     void Pcm_Bit_Rate_Set(size_t Pos);
     void Frame_Rate_Test(Mk_Track& Track);

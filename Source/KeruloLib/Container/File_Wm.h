@@ -51,7 +51,7 @@ private:
     void File_Properties_Read();
     void Header_Extension_Read();
 
-    // Streams (File_Wm_Streams.cpp)
+    // Streams
     void Stream_Properties_Read();
     void Audio_Format_Read(Stream& Described);
     void Video_Format_Read(Stream& Described);
@@ -64,7 +64,7 @@ private:
     void Frame_Rate_Conclude(const Stream& Concluded);
     void Parser_Conclude(Stream& Concluded);
 
-    // Metadata (File_Wm_Metadata.cpp)
+    // Metadata
     struct Tag_Value
     {
         Text_String Text;
@@ -81,7 +81,7 @@ private:
     void Markers_Read();
     void Content_Encryption_Read();
 
-    // Packets (File_Wm_Packets.cpp)
+    // Packets
     static bool Is_Read_Through(const Stream& Owner);
     static bool Is_Wanted(const Stream& Owner);
     void Data_Read();

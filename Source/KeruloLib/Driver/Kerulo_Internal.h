@@ -29,7 +29,7 @@ public:
     float Progress_Read() const { return Settings.Progress_Read(); }
     void File_Index_Set(uint32_t Index) { Settings.File_Index_Set(Index); }
 
-    // ---- Buffers, as the file reader and hosts feed them (Kerulo_Internal_File.cpp)
+    // ---- Buffers, as the file reader and hosts feed them
 
     /// Opens the input for the parser; without one, for that of the option "file_forceparser".
     Parse_State Buffer_Begin(uint64_t Size, const Text_String& Name);

@@ -71,7 +71,7 @@ private:
         Section_Video,
     };
 
-    // ---- Order of the blocks (File_DvDif_Blocks.cpp)
+    // ---- Order of the blocks
 
     bool Beginning_Find();
     bool Is_Archive() const;
@@ -124,7 +124,7 @@ private:
     uint64_t Frames_Dropped = 0; ///< of them those that nothing is there of
     size_t Samples_Empty_Passed = 0;
 
-    // ---- Description (File_DvDif.cpp)
+    // ---- Description
 
     void Block_Describe(const uint8_t* Block);
     void Header_Block(const uint8_t* Data);
@@ -160,7 +160,7 @@ private:
     uint8_t System_Other = 0;           ///< that the last source packs told, and how many of them
     uint8_t System_Other_Packs = 0;
 
-    // ---- Packs and stream fields (File_DvDif_Packs.cpp)
+    // ---- Packs and stream fields
 
     struct Pack_Row;
     static const Pack_Row Pack_Rows[];
@@ -196,7 +196,7 @@ private:
     Text_String Camera_Settings;
     int64_t Timecode_First_Ms = -1;
 
-    // ---- Scan of the blocks and report of the frames (File_DvDif_Analysis.cpp)
+    // ---- Scan of the blocks and report of the frames
 
     static constexpr uint8_t Audio_Qu_Unset = 255;
 

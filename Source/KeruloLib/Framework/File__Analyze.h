@@ -385,7 +385,7 @@ private:
         bool Finished = false;
     } Status;
 
-    // The parse loop (File__Analyze.cpp)
+    // The parse loop
     bool Jump_Allowed() const { return !Is_Subparser && !Finish_Held; }
     bool Parse_Stopped() const { return Status.Finished || Jump_Target != Unknown; }
     bool Buffer_Fill(const uint8_t* Data, size_t Size);
@@ -409,7 +409,7 @@ private:
     void Span_Levels_Close(size_t Down_To = 0);
     void Span_Levels_Leave(uint64_t Position);
 
-    // The readers (File__Analyze_Readers.cpp, File__Analyze_Bits.cpp)
+    // The readers
     /// The next bytes, or null when the element has fewer.
     const uint8_t* Bytes_Peek(size_t Count)
     {

@@ -134,7 +134,7 @@ private:
     };
     using Es_Records = std::map<uint8_t, Es_Record>;
 
-    // Packets and their headers (File_MpegPs.cpp)
+    // Packets and their headers
     static bool Is_Elementary(uint8_t Id);
     static bool Has_Pes_Header(uint8_t Id);
     void Format_Accept();
@@ -151,7 +151,7 @@ private:
     void System_Header_Read();
     void Stream_Map_Read();
 
-    // Payloads (File_MpegPs_Payloads.cpp)
+    // Payloads
     std::span<const uint8_t> Payload() const;
     void Payload_Read(bool Starts);
     void Payload_Begin();
@@ -175,7 +175,7 @@ private:
     void Payload_Send();
     void Mvc_Blocks_Release();
 
-    // Streams (File_MpegPs_Streams.cpp)
+    // Streams
     template<class Function>
     void Records_Each(Function&& Each);
     void Stream_Populate(uint8_t Id, Es_Record& Record);

@@ -54,7 +54,7 @@ private:
     void Sections_Read(Ts_Pid_Record& Record);
     void Section_Feed(Ts_Pid_Record& Record, size_t Size);
 
-    // Streams (File_MpegTs_Streams.cpp)
+    // Streams
     void Stream_Populate(uint16_t Stream_Pid);
     void Stream_Create_By_Type(Ts_Pid_Record& Record);
     void Stream_Identify(uint16_t Stream_Pid);
@@ -64,7 +64,7 @@ private:
     void Duration_Update(Ts_Pid_Record& Record);
     uint32_t Program_Registration(const Ts_Pid_Record& Record);
 
-    // Programs and their guide (File_MpegTs_Menus.cpp)
+    // Programs and their guide
     using Guide = std::map<Text_String, Text_String>; ///< events by the time of their beginning
     void Menus_Populate();
     void Menu_Populate(uint16_t Number, Ts_Program_Record& Program);

@@ -44,7 +44,7 @@ private:
     void Initial_Object_Read();
     void Flex_Mux_Read();
     void Avc_Video_Read();
-    // ETSI EN 300 468 (File_Mpeg_Descriptors_Dvb.cpp)
+    // ETSI EN 300 468
     void Network_Name_Read();
     void Service_List_Read();
     void Satellite_Delivery_Read();

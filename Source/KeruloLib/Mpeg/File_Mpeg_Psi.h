@@ -44,14 +44,14 @@ private:
     void Service_Tables_Open();
     void Descriptors_Only_Read();
     void Program_Stream_Map_Read();
-    // ETSI EN 300 468 (File_Mpeg_Psi_Dvb.cpp)
+    // ETSI EN 300 468
     void Nit_Read();
     void Sdt_Read();
     void Eit_Read();
     void Tdt_Read();
     void Tot_Read();
     void Sit_Read();
-    // ATSC A/65 (File_Mpeg_Psi_Atsc.cpp)
+    // ATSC A/65
     void Mgt_Read();
     void Vct_Read();
     void Rrt_Read();

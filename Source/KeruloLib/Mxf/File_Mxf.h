@@ -42,7 +42,7 @@ private:
         size_t Pos = Stream_None; ///< of its stream
     };
 
-    // ---- Elements (File_Mxf.cpp)
+    // ---- Elements
 
     static const Element_Table<File_Mxf> Elements;
 
@@ -64,7 +64,7 @@ private:
     uint64_t Headless_Found = 0; ///< where DV begins whose end isn't known yet
     uint64_t Footer_Position = 0;
 
-    // ---- Essence (File_Mxf_Essence.cpp)
+    // ---- Essence
 
     static constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * 80;
 
@@ -84,7 +84,7 @@ private:
     bool Essence_Is_Endless = false; ///< the current one lasts until the next element
     uint64_t Essence_Data_Begin = 0;
 
-    // ---- Header metadata (File_Mxf_Metadata.cpp)
+    // ---- Header metadata
 
     struct Item_Row;
     static const Item_Row Item_Rows[];
@@ -111,7 +111,7 @@ private:
     std::map<uint16_t, uint8_t> Primer; ///< the items of MPEG video descriptors, by the tags they have in this file
     size_t Streams_Described = 0;       ///< pictures and sound that have a descriptor
 
-    // ---- Streams (File_Mxf_Streams.cpp)
+    // ---- Streams
 
     void Tracks_Number(const std::vector<const Mxf_Set*>& Packages);
     void Package_Conclude(const Mxf_Set& Package);

@@ -73,7 +73,7 @@ private:
     uint32_t Track_Id = 0; ///< of the current track; a provisional one until its header was read
     uint32_t Track_Id_Provisional = UINT32_MAX;
 
-    // ---- File type and movie header (File_Mpeg4_Movie.cpp)
+    // ---- File type and movie header
 
     void File_Type_Read();
     void Image_Data_Read();
@@ -113,7 +113,7 @@ private:
     uint32_t Encoder_Vendor = 0;        ///< several vendors are none
     Text_String Encoder_Version;
 
-    // ---- Sample tables (File_Mpeg4_Samples.cpp)
+    // ---- Sample tables
 
     using Value_Runs = Mpeg4_Sample_Table::Value_Runs;
 
@@ -134,7 +134,7 @@ private:
     uint32_t Packet_Samples = 0;     ///< of the current track's sound, when it is coded in packets of one size
     uint32_t Packet_Size = 0;
 
-    // ---- Media data and fragments (File_Mpeg4_Media_Data.cpp)
+    // ---- Media data and fragments
 
     void Media_Data_Start();
     void Dv_Guess();
@@ -176,7 +176,7 @@ private:
     Track_Record* Fragment_Track = nullptr;
     Sample_Defaults Fragment_Defaults;
 
-    // ---- Damaged headers (File_Mpeg4_Damage.cpp)
+    // ---- Damaged headers
 
     void Damage_Note();
     void Damage_Pass();
@@ -189,7 +189,7 @@ private:
     bool Dv_Found = false;
     bool Dv_Sought = false; ///< the frames are found without the tables
 
-    // ---- Sample descriptions (File_Mpeg4_Sample_Descriptions.cpp)
+    // ---- Sample descriptions
 
     void Sample_Descriptions_Start();
     bool Sample_Entry_Begin();
@@ -209,7 +209,7 @@ private:
     uint32_t Sample_Entries_Listed = 0;        ///< that the current track has left
     uint32_t Codec_Configurations_Left = 5000; ///< the same, of the atoms within them
 
-    // ---- Codec configurations within them (File_Mpeg4_Codec_Configurations.cpp)
+    // ---- Codec configurations within them
 
     void Elementary_Stream_Read();
     void Descriptors_Parse();
@@ -230,7 +230,7 @@ private:
     void Codec_Format_Read();
     void Wave_Format_Read();
 
-    // ---- Metadata (File_Mpeg4_Metadata.cpp)
+    // ---- Metadata
 
     void Meta_Start();
     void Meta_Handler_Read();
@@ -247,7 +247,7 @@ private:
     Text_String Meta_Item_Name;
     std::vector<Text_String> Meta_Keys;
 
-    // ---- User data (File_Mpeg4_User_Data.cpp)
+    // ---- User data
 
     void Chapter_List_Read();
     void Classification_Read();
@@ -260,14 +260,14 @@ private:
     Text_String Text_3gpp_Read(size_t Size);
     static Text_String User_Field_Name(uint32_t Code);
 
-    // ---- Media in other files (File_Mpeg4_Data_References.cpp)
+    // ---- Media in other files
 
     void Data_Reference_Alias_Read();
     Text_String Alias_Name_Make(const Text_String& Folder, const Text_String& Name) const;
     void TimeCode_File_Read(const Track_Record& Track);
     void Track_File_Merge(const Track_Record& Track);
 
-    // ---- Finish (File_Mpeg4_Finish.cpp)
+    // ---- Finish
 
     void Track_Merge(const Track_Record& Track);
     void Stream_Merge(File__Analyze* Parser, const Stream_Place& Place);

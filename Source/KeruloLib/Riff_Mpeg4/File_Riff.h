@@ -84,7 +84,7 @@ private:
     static const std::vector<Row> Aiff_Rows;
     static const Element_Table<File_Riff> Chunks;
 
-    // ---- Chunk headers and forms (File_Riff.cpp)
+    // ---- Chunk headers and forms
 
     struct Chunk_Header
     {
@@ -113,7 +113,7 @@ private:
     uint64_t Payload_Size = 0; ///< as the chunk's header says
     uint64_t Payload_End = 0;  ///< offset in the input
 
-    // ---- Header of an AVI (File_Riff_Avi.cpp)
+    // ---- Header of an AVI
 
     void Avih_Read();
     void Dmlh_Read();
@@ -139,7 +139,7 @@ private:
     uint32_t Avih_Total_Frames = 0;
     uint32_t Dmlh_Total_Frames = 0;
 
-    // ---- Movie data and indexes (File_Riff_Avi_Movie.cpp)
+    // ---- Movie data and indexes
 
     void Avix_Form_Read();
     void Movi_List_Read();
@@ -176,7 +176,7 @@ private:
     bool Has_Standard_Index = false;
     std::set<uint64_t> Super_Index_Positions; ///< offsets of standard indexes
 
-    // ---- What an AVI shows without some of its headers (File_Riff_Avi_Damage.cpp)
+    // ---- What an AVI shows without some of its headers
 
     /// Where damage hides the header of an index, its entries look like chunks that are as large as this flag. They are
     /// no dropped frames.
@@ -197,7 +197,7 @@ private:
     bool Dv_Is_Sought() const;
     Riff_Stream_Record* Dv_Stream_Make(uint64_t Code);
 
-    // ---- Audio formats, WAVE and Wave64 (File_Riff_Wave.cpp)
+    // ---- Audio formats, WAVE and Wave64
 
     void Stream_Format_Audio();
     void Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos);
@@ -218,7 +218,7 @@ private:
     uint64_t Ds64_Data_Size = Unknown;
     uint64_t Bext_Time_Reference = Unknown; ///< in samples
 
-    // ---- Tags (File_Riff_Tags.cpp)
+    // ---- Tags
 
     void Info_Tag_Read();
     void Gmet_Read();
@@ -232,7 +232,7 @@ private:
 
     std::unique_ptr<File__Analyze> Id3v2_Parser; ///< read, until the end
 
-    // ---- AIFF and the other forms (File_Riff_Other.cpp)
+    // ---- AIFF and the other forms
 
     void Aiff_Form_Read();
     void Aiff_Comm_Read();
@@ -255,7 +255,7 @@ private:
     uint32_t Smv_Block_Size = 0; ///< not 0: the file goes on in blocks of this size, without headers
     uint32_t Smv_Block_Count = 0;
 
-    // ---- The end (File_Riff_Conclude.cpp)
+    // ---- The end
 
     void Fillers_Conclude(Riff_Stream_Record& Stream);
     void Parser_Conclude(Riff_Stream_Record& Stream);

@@ -48,7 +48,7 @@ private:
         Slice_Extension = 20, ///< of another view than the base one
     };
 
-    // The units (File_Avc.cpp)
+    // The units
     void Prefixed_Header_Read();
     void Config_Record_Read();
     void Frames_Check(); ///< whether there were enough
@@ -61,7 +61,7 @@ private:
     uint32_t Golomb_Limited_Read(uint32_t Limit); ///< a larger value breaks the unit
     void Slice_Read(std::span<const uint8_t> Unit);
 
-    // The pictures (File_Avc.cpp)
+    // The pictures
     struct Picture
     {
         int64_t Order = 0; ///< in which it is shown, from the last IDR picture on
@@ -75,7 +75,7 @@ private:
     void Pictures_Show(size_t Count);
     std::u16string Picture_Types() const;
 
-    // SEI messages (File_Avc_Sei.cpp)
+    // SEI messages
     void Sei_Read();
     void Sei_Picture_Timing_Read();
     void Sei_Registered_Read();
@@ -83,7 +83,7 @@ private:
     void Sei_Mainconcept_Read();
     void Captions_Feed(std::span<const uint8_t> Payload);
 
-    // The fields (File_Avc_Streams.cpp)
+    // The fields
     void Size_Populate();
     void Frame_Rate_Populate();
     void Scan_Populate();

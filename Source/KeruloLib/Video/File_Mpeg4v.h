@@ -52,7 +52,7 @@ private:
         Global_Motion,
     };
 
-    // The headers (File_Mpeg4v.cpp)
+    // The headers
     void Sequence_Begin_Read();
     void Visual_Object_Read();
     void Layer_Read();
@@ -63,11 +63,11 @@ private:
     void Picture_Time_Count(Picture_Type Type, uint32_t Seconds, uint32_t Increment, bool Is_Coded);
     int64_t Picture_Increment() const;
 
-    // User data (File_Mpeg4v_Streams.cpp)
+    // User data
     void User_Data_Read();
     void Encoder_Text_Set(const Text_String& Text);
 
-    // The fields (File_Mpeg4v_Streams.cpp)
+    // The fields
     void Size_Populate();
     void Tools_Populate();
     void Matrix_Populate();

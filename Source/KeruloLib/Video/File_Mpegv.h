@@ -51,7 +51,7 @@ private:
     static const std::array<uint64_t, 3> After_Slice;
     static const std::array<uint64_t, 34> After_Picture;
 
-    // The headers (File_Mpegv.cpp)
+    // The headers
     void Sequence_Header_Read();
     void Frames_Trim();
     Text_String Matrix_Read();
@@ -66,7 +66,7 @@ private:
     int64_t Time_Code_Frame(uint32_t Time_Code) const;
     void Duration_Conclude();
 
-    // User data and captions (File_Mpegv_User_Data.cpp)
+    // User data and captions
     /// What user data says belongs to a picture, and is told when those shown before it were.
     struct Caption_Payload
     {
@@ -93,7 +93,7 @@ private:
     void Carrier_Open(std::unique_ptr<Parser>& Carrier, Arguments... Kind);
     void Carrier_Feed(File__Analyze& Carrier, std::span<const uint8_t> Bytes);
 
-    // The fields (File_Mpegv_Streams.cpp)
+    // The fields
     double Display_Aspect_Ratio() const; ///< 0 when unknown
     void Scan_Populate();
     void Pulldown_Populate();
