@@ -87,15 +87,6 @@ size_t BitStream::Bytes_Consumed_Before_Last() const
     return Error ? 0 : (Bits_Total - Bits_Before_Last) / 8;
 }
 
-uint64_t BitStream::Bits_Read_Wide(size_t Count)
-{
-    if (Count > 64)
-        return 0;
-    const uint64_t High = Count > 32 ? Bits_Read(Count - 32) : 0;
-    const uint64_t Low = Bits_Read(std::min<size_t>(Count, 32));
-    return Error ? 0 : High << 32 | Low;
-}
-
 // The least-significant-first reader keeps its place elsewhere: there a look consumes the bits.
 uint32_t BitStream::Bits_Look(size_t Count)
 {

@@ -19,8 +19,7 @@ public:
     virtual size_t Byte_Bits_Left() const;
     virtual size_t Bytes_Consumed_Before_Last() const;
 
-    uint64_t Bits_Read_Wide(size_t Count); ///< at most 64
-    uint32_t Bits_Look(size_t Count);      ///< without consuming them
+    uint32_t Bits_Look(size_t Count); ///< without consuming them
     bool Bit_Look() { return Bits_Look(1) != 0; }
     bool Error_Read() const { return Error; }
 

@@ -9,12 +9,12 @@
 namespace
 {
 /// What refuses a file for a moment (too many open ones, a program being run) gets one second chance.
-int Open_Twice(const Text_String& Name, Platform::Access Access, Platform::Disposition Disposition, uint32_t Wait)
+int Open_Twice(const Text_String& Name, Platform::Access Access, Platform::Disposition Disposition)
 {
     int Handle = Platform::File_Open(Name, Access, Disposition);
     if (Handle == Platform::Handle_Busy)
     {
-        Sleep_Milliseconds(Wait);
+        Sleep_Milliseconds(1000);
         Handle = Platform::File_Open(Name, Access, Disposition);
     }
     return std::max(Handle, Platform::Handle_None);
@@ -57,26 +57,18 @@ bool Disk_File::Path_Open(const Text_String& Name_, Disk_File_Mode Mode)
     switch (Mode)
     {
     case Disk_File_Mode::Read:
-        Handle = Open_Twice(Name, Access::Read, Disposition::Must_Exist, 1000);
+        Handle = Open_Twice(Name, Access::Read, Disposition::Must_Exist);
         break;
     case Disk_File_Mode::Write:
     case Disk_File_Mode::Append:
-        Handle = Open_Twice(Name, Access::Write, Disposition::Open_Or_Create, 1000);
+        Handle = Open_Twice(Name, Access::Write, Disposition::Open_Or_Create);
         break;
     case Disk_File_Mode::Read_Write:
-        Handle = Open_Twice(Name, Access::Read_Write, Disposition::Open_Or_Create, 1000);
+        Handle = Open_Twice(Name, Access::Read_Write, Disposition::Open_Or_Create);
         break;
     }
     if (Is_Open() && Mode == Disk_File_Mode::Append)
         Platform::File_Seek_End(Handle);
-    return Is_Open();
-}
-
-bool Disk_File::Path_Create(const Text_String& Name_)
-{
-    Close();
-    Name = Name_;
-    Handle = Open_Twice(Name, Platform::Access::Write, Platform::Disposition::Create_Or_Truncate, 3000);
     return Is_Open();
 }
 

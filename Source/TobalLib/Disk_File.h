@@ -23,7 +23,6 @@ public:
     ~Disk_File();
 
     bool Path_Open(const Text_String& Name, Disk_File_Mode Mode = Disk_File_Mode::Read);
-    bool Path_Create(const Text_String& Name); ///< created or truncated
     void Close();
     bool Is_Open() const { return Handle >= 0; }
 

@@ -41,14 +41,6 @@ Text_List& Text_List::operator=(Text_List&& Other) noexcept
     return *this;
 }
 
-void Text_List::List_Append(const Text_List& Other)
-{
-    // By index, as a list may be appended to itself.
-    const auto Count = Other.size();
-    for (size_t Index = 0; Index < Count; ++Index)
-        push_back(Other[Index]);
-}
-
 Text_String& Text_List::Item_At_Grow(size_t Index)
 {
     if (Index >= size())
@@ -105,7 +97,7 @@ Text_String Text_List::Text_Join() const
 void Text_List::Text_Split(const Text_String& Text)
 {
     std::vector<Text_String> Items;
-    for (size_t Position = 0; Position < Text.size() && Items.size() < Max;)
+    for (size_t Position = 0; Position < Text.size();)
     {
         Text_String Item;
         if (!Quote.empty() && Text[Position] == Quote.front())

@@ -5,7 +5,7 @@
 #include <vector>
 
 /// A list of texts with a delimited text form: a;b;"c;d".
-/// A copy takes everything; an assignment takes the items only and keeps the receiver's delimiter, quote and limit.
+/// A copy takes everything; an assignment takes the items only and keeps the receiver's delimiter and quote.
 class Text_List : public std::vector<Text_String>
 {
 public:
@@ -17,7 +17,6 @@ public:
     Text_List& operator=(const Text_List& Other);
     Text_List& operator=(Text_List&& Other) noexcept;
 
-    void List_Append(const Text_List& Other);
     Text_String& Item_At_Grow(size_t Index);
     /// The shared empty text past the end; nothing is created.
     const Text_String& Item_Read(size_t Index) const;
@@ -29,5 +28,4 @@ public:
 
     Text_String Delimiter = u";";
     Text_String Quote = u"\""; ///< an empty text turns quoting off
-    size_t Max = Text_None;    ///< the most items that a split adds
 };

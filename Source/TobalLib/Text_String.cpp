@@ -166,20 +166,6 @@ const Text_String& Text_String::Empty()
     return Shared;
 }
 
-const char16_t& Text_String::Char_At_Grow(size_t Position)
-{
-    if (Position == Text_None)
-        Position = size();
-    if (Position > size())
-        resize(Position);
-    return (*this)[Position];
-}
-
-Text_String& Text_String::Utf8_Assign(const char* Text)
-{
-    return Utf8_Assign_Sized(Text, Text_None);
-}
-
 Text_String& Text_String::Utf8_Assign_Sized(const char* Text, size_t Length)
 {
     if (Text)
@@ -228,27 +214,6 @@ Text_String& Text_String::Latin1_Assign_Sized(const char* Text, size_t Length)
     resize(Source.size());
     std::transform(Source.begin(), Source.end(), begin(), [](char Byte) { return static_cast<uint8_t>(Byte); });
     return *this;
-}
-
-Text_String& Text_String::Wide_Assign(const char16_t* Text, size_t Length)
-{
-    if (!Text)
-        return *this;
-    size_t End = 0;
-    while (End < Length && Text[End])
-        ++End;
-    assign(Text, End);
-    return *this;
-}
-
-Text_String& Text_String::Utf16BE_Units_Assign(const char* Units)
-{
-    if (!Units)
-        return *this;
-    size_t Length = 0;
-    while (Units[Length] || Units[Length + 1])
-        Length += 2;
-    return Utf16BE_Assign_Sized(Units, Length);
 }
 
 Text_String& Text_String::Utf16BE_Assign_Sized(const char* Bytes, size_t Length)

@@ -45,11 +45,8 @@ public:
     /// The shared text that failed lookups answer.
     static const Text_String& Empty();
 
-    /// Reads by index; a position past the end first lengthens the text with NULs.
-    const char16_t& Char_At_Grow(size_t Position);
-
     // Encoded input. A null pointer leaves the text unchanged; a NUL ends the input.
-    Text_String& Utf8_Assign(const char* Text); ///< malformed input gives an empty text, a leading mark is dropped
+    /// Malformed input gives an empty text, a leading mark is dropped.
     Text_String& Utf8_Assign_Sized(const char* Text, size_t Length);
     static Text_String Utf8_Make(const char* Text);
     static Text_String Utf8_Make(std::string_view Text);
@@ -58,8 +55,6 @@ public:
     Text_String& Local_Assign_Sized(const char* Text, size_t Length);
     Text_String& Latin1_Assign(const char* Text);
     Text_String& Latin1_Assign_Sized(const char* Text, size_t Length);
-    Text_String& Wide_Assign(const char16_t* Text, size_t Length = Text_None);
-    Text_String& Utf16BE_Units_Assign(const char* Units);
     Text_String& Utf16BE_Assign_Sized(const char* Bytes, size_t Length);
     Text_String& Utf16LE_Assign_Sized(const char* Bytes, size_t Length);
     Text_String& Utf16_Bom_Assign(const char* Bytes, size_t Length);
@@ -92,9 +87,7 @@ public:
 
     // Codes and identifiers.
     static Text_String Hex8_Make(uint8_t Value);
-    static Text_String Hex16_Make(uint16_t Value);
     static Text_String Guid_Make(UInt128 Value); ///< first three groups byte-reversed
-    static Text_String Uuid_Make(UInt128 Value);
     static Text_String FourCC_Make(uint32_t Code);
     static Text_String ThreeCC_Make(uint32_t Code);
 

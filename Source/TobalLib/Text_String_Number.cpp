@@ -202,22 +202,9 @@ Text_String Text_String::Hex8_Make(uint8_t Value)
     return Result;
 }
 
-Text_String Text_String::Hex16_Make(uint16_t Value)
-{
-    Text_String Result;
-    Hex_Byte_Append(Result, static_cast<uint8_t>(Value >> 8));
-    Hex_Byte_Append(Result, static_cast<uint8_t>(Value));
-    return Result;
-}
-
 Text_String Text_String::Guid_Make(UInt128 Value)
 {
     return Identifier_Make(Value, {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15});
-}
-
-Text_String Text_String::Uuid_Make(UInt128 Value)
-{
-    return Identifier_Make(Value, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
 }
 
 Text_String Text_String::FourCC_Make(uint32_t Code)

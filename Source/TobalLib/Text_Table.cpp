@@ -43,11 +43,6 @@ Text_Table& Text_Table::operator=(const Text_Table& Other)
     return *this;
 }
 
-bool Text_Table::Text_Equal(const Text_Table& Other) const
-{
-    return Text_Join() == Other.Text_Join();
-}
-
 Text_List& Text_Table::Row_At_Grow(size_t Row)
 {
     if (Row >= size())
@@ -77,21 +72,6 @@ Text_String& Text_Table::Cell_By_Key_Grow(const Text_String& Key, size_t Column)
         return (*this)[Found].Item_At_Grow(Column);
     Row_Append(Text_List{Key});
     return back().Item_At_Grow(Column);
-}
-
-void Text_Table::Cell_Set(const Text_String& Text, size_t Row, size_t Column)
-{
-    // The text may be a cell of this table, which moves when the table grows.
-    auto Copy = Text;
-    Cell_At_Grow(Row, Column) = std::move(Copy);
-}
-
-void Text_Table::Row_Set(const Text_List& Row, size_t Index)
-{
-    if (Index == Text_None)
-        return;
-    auto Copy = Row;
-    Row_At_Grow(Index) = std::move(Copy);
 }
 
 void Text_Table::Row_Append(const Text_List& Row)
@@ -140,15 +120,6 @@ void Text_Table::Quoting_Set(const Text_String& Text)
         Row_Settings_Give(Row);
 }
 
-void Text_Table::Field_Limit_Set(size_t Level, size_t Limit)
-{
-    if (Level > 1)
-        return;
-    Max[Level] = Limit;
-    for (auto& Row : *this)
-        Row_Settings_Give(Row);
-}
-
 Text_String Text_Table::Text_Join() const
 {
     const auto& Delimiter = Separators[0];
@@ -177,6 +148,4 @@ void Text_Table::Row_Settings_Give(Text_List& Row) const
 {
     Row.Delimiter = Separators[1];
     Row.Quote = Quote;
-    if (Max[1] != 0)
-        Row.Max = Max[1];
 }

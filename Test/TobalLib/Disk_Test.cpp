@@ -182,7 +182,7 @@ TEST_F(Disk, Case_Matters_Only_When_Creating)
     EXPECT_FALSE(Disk_File::Path_Exists(Path("Disc/Bdmv/stream/00001.M2ts")));
 
     Disk_File File;
-    ASSERT_TRUE(File.Path_Create(Path("Disc/Bdmv/stream/00001.M2TS")));
+    ASSERT_TRUE(File.Path_Open(Path("Disc/Bdmv/stream/00001.M2TS"), Disk_File_Mode::Write));
     Write(File, "upper");
     EXPECT_EQ(Content("Disc/Bdmv/stream/00001.m2ts"), "lower");
     EXPECT_EQ(Content("Disc/Bdmv/stream/00001.M2TS"), "upper");
@@ -218,10 +218,6 @@ TEST_F(Disk, Modes_Keep_Or_Replace_The_Content)
     EXPECT_EQ(File.Bytes_Read(Bytes, 4), 2u);
     EXPECT_EQ(Write(File, "no"), 0u);
 
-    ASSERT_TRUE(File.Path_Create(Path("f")));
-    EXPECT_EQ(File.Byte_Size(), 0u);
-    EXPECT_EQ(Content("f"), "");
-
     File_Make("long", std::string(200000, 'l'));
     std::string Start;
     EXPECT_TRUE(Disk_File::Content_Read(Path("long"), Start, 100000));
@@ -240,7 +236,7 @@ TEST_F(Disk, What_Is_No_File_Is_Refused_At_Once)
         EXPECT_EQ(File.Byte_Size(), 0u) << Name;
         EXPECT_EQ(File.Modified_Local_Text(), u"") << Name;
     }
-    EXPECT_FALSE(Disk_File().Path_Create(Path("missing/below")));
+    EXPECT_FALSE(Disk_File().Path_Open(Path("missing/below"), Disk_File_Mode::Write));
     EXPECT_FALSE(Disk_File::Path_Exists(Path("")));
     EXPECT_FALSE(Disk_File::Path_Exists(u""));
     EXPECT_LT(std::chrono::steady_clock::now() - Start, std::chrono::milliseconds(900));

@@ -109,12 +109,12 @@ TEST(BitStream, Every_Width_At_Every_Offset)
     }
     for (size_t Offset = 0; Offset < 40; ++Offset)
     {
-        for (size_t Width = 1; Width <= 64; ++Width)
+        for (size_t Width = 1; Width <= 32; ++Width)
         {
             BitStream Bits;
             Bits.Buffer_Bind(Data.data(), Data.size());
             Bits.Bits_Discard(Offset);
-            ASSERT_EQ(Bits.Bits_Read_Wide(Width), std::stoull(Written.substr(Offset, Width), nullptr, 2))
+            ASSERT_EQ(Bits.Bits_Read(Width), std::stoul(Written.substr(Offset, Width), nullptr, 2))
                 << Width << " bits at " << Offset;
             ASSERT_EQ(Bits.Bits_Left(), Written.size() - Offset - Width);
             Bits.Byte_Boundary_Align();

@@ -56,16 +56,13 @@ TEST(Text_List, Odd_Texts_Are_Split)
 
 TEST(Text_List, Assignment_Keeps_The_Settings_And_A_Copy_Takes_Them)
 {
-    Text_List Limited;
-    Limited.Max = 2;
-    Limited.Text_Split(u"a;b;c");
-    EXPECT_EQ(Items(Limited), (Items{u"a", u"b"}));
-    EXPECT_EQ(Text_List(Limited).Max, 2u);
+    Text_List List = {u"a", u"b"};
+    List.Delimiter = u"/";
+    EXPECT_EQ(Text_List(List).Text_Join(), u"a/b");
 
     Text_List Assigned;
     Assigned.Delimiter = u",";
-    Assigned = Limited;
-    EXPECT_EQ(Assigned.Max, Text_None);
+    Assigned = List;
     EXPECT_EQ(Assigned.Text_Join(), u"a,b");
 }
 
@@ -79,9 +76,6 @@ TEST(Text_List, Items_Are_Set_And_Found)
     EXPECT_EQ(List.Item_Read(4), u"");
     EXPECT_EQ(List.Item_Find(u"TOO", u"IN"), 0u);
     EXPECT_EQ(List.Item_Find(u"TOO"), Text_None);
-    List.List_Append(List);
-    EXPECT_EQ(List.size(), 8u);
-    EXPECT_EQ(List[7], List[0]);
 }
 
 TEST(Text_Table, Texts_Are_Split_Into_Rows)
@@ -107,18 +101,13 @@ TEST(Text_Table, Every_Row_Carries_The_Settings)
     Table.Delimiter_Set(0, u"\n");
     Table.Delimiter_Set(1, u",");
     Table.Row_Append(Text_List(u"e;f"));
-    Table.Cell_Set(u"g", 3, 1);
+    Table.Cell_At_Grow(3, 1) = u"g";
     EXPECT_EQ(Table.Text_Join(), u"a,b\nc,d\ne,f\n,g");
 
     Text_Table Assigned;
     Assigned = Table;
     EXPECT_EQ(Assigned.Text_Join(), u"a;b\r\nc;d\r\ne;f\r\n;g");
-    EXPECT_FALSE(Assigned.Text_Equal(Table));
-    EXPECT_TRUE(Text_Table(Table).Text_Equal(Table));
-
-    Table.Field_Limit_Set(1, 2);
-    Table.Text_Split(u"a,b,c");
-    EXPECT_EQ(Rows_Of(Table), (std::vector<Items>{{u"a", u"b"}}));
+    EXPECT_EQ(Text_Table(Table).Text_Join(), Table.Text_Join());
 }
 
 TEST(Text_Table, Cells_Are_Read_And_Grow)
@@ -134,8 +123,6 @@ TEST(Text_Table, Cells_Are_Read_And_Grow)
     EXPECT_EQ(Table.Row_Text_Join(5), u"");
     EXPECT_EQ(Table.Column_Find(u"x", 1), 3u);
     EXPECT_EQ(Table.Column_Find(u"X", 1), Text_None);
-    Table.Row_Set(Table[3], 5);
-    EXPECT_EQ(Table.Row_Text_Join(5), u";x");
 }
 
 TEST(Text_Keyed_Table, Fields_Of_The_First_Entry_Answer)

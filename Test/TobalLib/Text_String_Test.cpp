@@ -40,7 +40,7 @@ TEST(Text_String, Utf8_Is_Decoded_Strictly)
     for (const auto& [Bytes, Expected] : Cases)
     {
         Text_String Text = u"before";
-        EXPECT_EQ(Text.Utf8_Assign(Bytes.c_str()), Expected) << Bytes;
+        EXPECT_EQ(Text.Utf8_Assign_Sized(Bytes.data(), Bytes.size()), Expected) << Bytes;
         EXPECT_EQ(Text_String::Utf8_Make(Bytes), Expected) << Bytes;
     }
 }
@@ -89,11 +89,10 @@ TEST(Text_String, A_Nul_Ends_Sized_Input_And_Null_Changes_Nothing)
     Text_String Text;
     EXPECT_EQ(Text.Utf8_Assign_Sized("A\0B", 3), u"A");
     EXPECT_EQ(Text.Latin1_Assign_Sized("A\0B", 3), u"A");
-    EXPECT_EQ(Text.Wide_Assign(u"A\0B", 3), u"A");
     EXPECT_EQ(Text.Utf8_Assign_Sized("ABC", 2), u"AB");
     EXPECT_EQ(Text.Utf8_Assign_Sized("ABC", Text_None), u"ABC");
 
-    Text.Utf8_Assign(nullptr).Local_Assign(nullptr).Latin1_Assign_Sized(nullptr, 3).Wide_Assign(nullptr);
+    Text.Utf8_Assign_Sized(nullptr, 3).Local_Assign(nullptr).Latin1_Assign_Sized(nullptr, 3);
     Text.Utf16BE_Assign_Sized(nullptr, 2).Utf16_Bom_Assign(nullptr, 2).Date_Text8_Assign(nullptr);
     EXPECT_EQ(Text, u"ABC");
 }
@@ -118,16 +117,6 @@ TEST(Text_String, Utf16_Input)
     }
     Text_String Text;
     EXPECT_EQ(Text.Utf16BE_Assign_Sized("\0A\0\0\0B", 6), u"A");
-    EXPECT_EQ(Text.Utf16BE_Units_Assign("\x01\0\0A\0\0"), u"\u0100A");
-}
-
-TEST(Text_String, Reading_By_Index_Grows)
-{
-    Text_String Text = u"ab";
-    EXPECT_EQ(Text.Char_At_Grow(2), u'\0');
-    EXPECT_EQ(Text.size(), 2u);
-    EXPECT_EQ(Text.Char_At_Grow(5), u'\0');
-    EXPECT_EQ(Text, u"ab\0\0\0"s);
 }
 
 TEST(Text_String, Numbers_Are_Written)
@@ -145,7 +134,6 @@ TEST(Text_String, Numbers_Are_Written)
         {Text_String::Number_Make(1.5, 0), u"2"},
         {Text_String::Number_Make(-0.0625f, 4), u"-0.0625"},
         {Text_String::Hex8_Make(5), u"05"},
-        {Text_String::Hex16_Make(0x0A3F), u"0A3F"},
     };
     for (const auto& [Text, Expected] : Cases)
         EXPECT_EQ(Text, Expected) << Shown(Text) << " instead of " << Shown(Expected);
@@ -161,7 +149,6 @@ TEST(Text_String, Codes_And_Identifiers)
     EXPECT_EQ(Text_String::ThreeCC_Make(0x616263), u"abc");
     const UInt128 Identifier = {0x123456789ABCDEF0, 0x1122334455667788};
     EXPECT_EQ(Text_String::Guid_Make(Identifier), u"78563412-BC9A-F0DE-1122-334455667788");
-    EXPECT_EQ(Text_String::Uuid_Make(Identifier), u"12345678-9ABC-DEF0-1122-334455667788");
 }
 
 TEST(Text_String, Durations_And_Dates)

@@ -183,8 +183,6 @@ size_t Kerulo_Internal::Field_Count(Stream_Kind Kind, size_t Pos)
 Text_String Kerulo_Internal::Field_By_Index(Stream_Kind Kind, size_t Pos, size_t Field, Field_Info Info)
 {
     const Section_Lock_Scope Scope(Instance_Lock);
-    if (Parser)
-        Parser->Updated_Clear();
     return Fields.Stream_Field_Query(Kind, Pos, Field, Info);
 }
 
@@ -193,23 +191,20 @@ Text_String Kerulo_Internal::Field_By_Name(Stream_Kind Kind, size_t Pos, const T
     return Field_By_Name(Kind, Pos, Name, Field_Info::Value);
 }
 
-Text_String Kerulo_Internal::Field_By_Name(
-    Stream_Kind Kind, size_t Pos, const Text_String& Asked_Name, Field_Info Info, Field_Info Column)
+Text_String Kerulo_Internal::Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Asked_Name, Field_Info Info)
 {
     const auto Name = Field_Name_Current(Kind, Asked_Name);
     if (Name == u"Inform")
         Inform_Refresh(Kind, Pos);
 
     const Section_Lock_Scope Scope(Instance_Lock);
-    if (Parser)
-        Parser->Updated_Clear();
     if (Pos >= Fields.Stream_Count_Query(Kind))
         return {};
-    const size_t Field = Library_Settings::Get().Field_Find(Kind, Name, Column);
+    const size_t Field = Library_Settings::Get().Field_Find(Kind, Name);
     if (Field != Text_None)
         return Fields.Stream_Field_Query(Kind, Pos, Field, Info);
     const auto& Extra = Streams.Extra[Index_Of(Kind)][Pos];
-    return Extra.Cell_Read(Extra.Column_Find(Name, static_cast<size_t>(Column)), static_cast<size_t>(Info));
+    return Extra.Cell_Read(Extra.Column_Find(Name), static_cast<size_t>(Info));
 }
 
 /// Stores the report of a stream in its field "Inform". The old report goes first, so that the new one can't hold it.

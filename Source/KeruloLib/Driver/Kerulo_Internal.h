@@ -20,9 +20,7 @@ public:
     Text_String Field_By_Index(
         Stream_Kind Kind, size_t Pos, size_t Field, Field_Info Info = Field_Info::Value) override;
     Text_String Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Name) override;
-    /// The name is looked for in the given column of the field's definition.
-    Text_String Field_By_Name(
-        Stream_Kind Kind, size_t Pos, const Text_String& Name, Field_Info Info, Field_Info Column = Field_Info::Name);
+    Text_String Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Name, Field_Info Info);
 
     /// The thread whose stop request ends the analysis.
     void Runner_Set(const Thread& New_Runner) { Runner = &New_Runner; }

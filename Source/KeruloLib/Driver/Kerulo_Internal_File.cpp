@@ -248,8 +248,6 @@ Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, s
         if (Parser->Jump_Target < Parser->Buffer_Origin)
             Parser->Jump_Target = Unknown;
     }
-    if (!Parser->Is_Filled())
-        Parser->Updated_Clear();
     auto State = Parse_State_Read();
     if (Jump_Refused)
         State.Jump_Target = Unknown;

@@ -315,7 +315,7 @@ void File__Analyze::Streams_Fill()
     if (!Accepted || Status.Filled)
         return;
     Streams_Populate();
-    Status.Filled = Updated = true;
+    Status.Filled = true;
 }
 
 void File__Analyze::Parse_Accept()

@@ -62,7 +62,6 @@ public:
     uint64_t Timing_Reference = Unknown;
     uint64_t Timing_Presentation = Unknown; ///< in nanoseconds
     uint64_t Timing_Decoding = Unknown;
-    uint64_t Timing_Extra = 0;
 
     // What a container asks the parser of a track.
 
@@ -83,9 +82,6 @@ public:
     /// The end of the input finishes the parser. One that hasn't accepted may only go a few MiB ahead, and is rejected
     /// otherwise.
     void Parse_Jump(uint64_t Offset);
-
-    /// After the streams were filled: tells who shows them that they have changed.
-    void Streams_Update() { Updated = Updated || Status.Filled; }
 
     // ---- Elements
 
@@ -158,7 +154,6 @@ protected:
     uint32_t Buffer_Read_Int32BE() { return static_cast<uint32_t>(Integer_BE<4>(Bytes_Take(4))); }
     uint64_t Buffer_Read_Int40BE() { return Integer_BE<5>(Bytes_Take(5)); }
     uint64_t Buffer_Read_Int48BE() { return Integer_BE<6>(Bytes_Take(6)); }
-    uint64_t Buffer_Read_Int56BE() { return Integer_BE<7>(Bytes_Take(7)); }
     uint64_t Buffer_Read_Int64BE() { return Integer_BE<8>(Bytes_Take(8)); }
     UInt128 Buffer_Read_Int128BE();
     uint16_t Buffer_Read_Int16LE() { return Integer_LE<2>(Bytes_Take(2)); }
@@ -175,22 +170,17 @@ protected:
     uint32_t Buffer_Peek_Int24BE() { return static_cast<uint32_t>(Integer_BE<3>(Bytes_Peek(3))); }
     uint32_t Buffer_Peek_Int32BE() { return static_cast<uint32_t>(Integer_BE<4>(Bytes_Peek(4))); }
     uint64_t Buffer_Peek_Int40BE() { return Integer_BE<5>(Bytes_Peek(5)); }
-    uint64_t Buffer_Peek_Int48BE() { return Integer_BE<6>(Bytes_Peek(6)); }
-    uint64_t Buffer_Peek_Int56BE() { return Integer_BE<7>(Bytes_Peek(7)); }
     uint64_t Buffer_Peek_Int64BE() { return Integer_BE<8>(Bytes_Peek(8)); }
 
     Text_String Buffer_Read_Text_Utf8(size_t Size);
     Text_String Buffer_Read_Text_Local(size_t Size); ///< of no declared encoding
     Text_String Buffer_Peek_Text_Local(size_t Size);
-    Text_String Buffer_Read_Text_Latin1(size_t Size);
     Text_String Buffer_Read_Text_Utf16(size_t Size); ///< byte order from its mark
     Text_String Buffer_Read_Text_Utf16BE(size_t Size);
     std::string Buffer_Read_Bytes(size_t Size);
     std::span<const uint8_t> Buffer_Read_Span(size_t Size); ///< in place, valid while the handler runs
     void Buffer_Skip_Bytes(size_t Size);
     void Buffer_Skip_Rest() { Buffer_Skip_Bytes(Span_Left()); }
-    void Buffer_Skip_Counted_Text();
-    void Buffer_Skip_Text_Local_All();
 
     uint64_t Buffer_Read_Ebml_Size();
     int64_t Buffer_Read_Ebml_Signed();
@@ -205,7 +195,6 @@ protected:
     void Bits_Attach_LE();
     void Bits_Detach_LE();
     size_t Bits_Left() const;
-    void Bits_Align(); ///< to the next byte
     bool Bits_Read_Flag();
     bool Bits_Peek_Flag();
     void Bits_Skip_Flag();
@@ -213,7 +202,6 @@ protected:
     uint8_t Bits_Read_U8(size_t Count);
     uint16_t Bits_Read_U16(size_t Count);
     uint32_t Bits_Read_U32(size_t Count);
-    uint64_t Bits_Read_U64(size_t Count);
     void Bits_Expect_Zero();
     void Bits_Expect_One();
     uint32_t Bits_Read_Golomb();
@@ -284,7 +272,6 @@ protected:
     void Span_Data_Short(); ///< the rule of every reader that runs short
     bool Span_Code_Expected();
     void Span_Open(uint64_t Length = Unknown); ///< a level of the parser's own, up to the parent's end at most
-    void Span_Open_Inherit();                  ///< with the parent's end and state
     void Span_Close();
     void Span_Stack_Save();    ///< before a jump to the end of the input ...
     void Span_Stack_Restore(); ///< ... to come back later, if Saved_Position_Wanted
@@ -310,7 +297,6 @@ protected:
     size_t Span_Header_Size = 0;
     size_t Span_Level = 0; ///< 0 is the whole input
     bool Span_Into_Children = false;
-    bool Span_Headerless = false; ///< for parsers whose elements may come without headers
     /// An element is parsed only when all its bytes are in the buffer, unless it is larger than Pending_Limit.
     bool Whole_Element_Wanted = true;
     bool Sync_Locked = false;

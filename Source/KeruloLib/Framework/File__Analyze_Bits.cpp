@@ -50,11 +50,6 @@ size_t File__Analyze::Bits_Left() const
     return Consumed < Total ? Total - Consumed : 0;
 }
 
-void File__Analyze::Bits_Align()
-{
-    Bits->Byte_Boundary_Align();
-}
-
 bool File__Analyze::Bits_Need(size_t Count)
 {
     if (Count <= Bits_Left())
@@ -97,11 +92,6 @@ uint16_t File__Analyze::Bits_Read_U16(size_t Count)
 uint32_t File__Analyze::Bits_Read_U32(size_t Count)
 {
     return Bits_Need(Count) ? Bits->Bits_Read(Count) : 0;
-}
-
-uint64_t File__Analyze::Bits_Read_U64(size_t Count)
-{
-    return Bits_Need(Count) ? Bits->Bits_Read_Wide(Count) : 0;
 }
 
 void File__Analyze::Bits_Expect_Zero()

@@ -99,11 +99,6 @@ Text_String File__Analyze::Buffer_Peek_Text_Local(size_t Size)
     return Text_String().Local_Assign_Sized(Chars(Bytes_Peek(Size)), Size);
 }
 
-Text_String File__Analyze::Buffer_Read_Text_Latin1(size_t Size)
-{
-    return Text_String().Latin1_Assign_Sized(Chars(Bytes_Take(Size)), Size);
-}
-
 Text_String File__Analyze::Buffer_Read_Text_Utf16(size_t Size)
 {
     return Text_String().Utf16_Bom_Assign(Chars(Bytes_Take(Size)), Size);
@@ -129,21 +124,6 @@ std::span<const uint8_t> File__Analyze::Buffer_Read_Span(size_t Size)
 void File__Analyze::Buffer_Skip_Bytes(size_t Size)
 {
     Bytes_Take(Size);
-}
-
-/// A length, the text, and a byte that makes the whole even.
-void File__Analyze::Buffer_Skip_Counted_Text()
-{
-    const size_t Length = Buffer_Read_Int8();
-    Buffer_Skip_Bytes(Length + (Length % 2 == 0 ? 1 : 0));
-}
-
-void File__Analyze::Buffer_Skip_Text_Local_All()
-{
-    if (Span_Offset)
-        Span_Data_Short();
-    else
-        Buffer_Skip_Rest();
 }
 
 // ---- A block of the element

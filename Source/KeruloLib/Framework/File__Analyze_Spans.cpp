@@ -25,7 +25,6 @@ bool File__Analyze::Span_Step()
         Span_Levels_Leave(Position);
         if (Position >= Input_Size)
             return false;
-        Span_Headerless = false;
     }
     return (!Sync_Required || Sync_Phase()) && Span_Header_Phase() && Span_Data_Phase() &&
            Buffer_Cursor < Buffer_Length;
@@ -268,13 +267,6 @@ void File__Analyze::Span_Open(uint64_t Length)
     Level.Broken = Parent.Broken;
     Level.Complete = Parent.Complete;
     Level.Table_Children = nullptr;
-}
-
-void File__Analyze::Span_Open_Inherit()
-{
-    Span_Open();
-    Span_Stack[Span_Level].Wait_More = Span_Stack[Span_Level - 1].Wait_More;
-    Span_Header_Size = 0;
 }
 
 void File__Analyze::Span_Close()

@@ -77,7 +77,6 @@ size_t File__Streams::Pos_Of(Stream_Kind Kind) const
 
 Text_String& File__Streams::Field_Cell(size_t Pos, Field_Ref Field)
 {
-    Updated = true;
     return Tables->Standard[Index_Of(Field.Kind)][Pos].Item_At_Grow(Field.Index);
 }
 

@@ -10,8 +10,6 @@ class File__Streams : public File__Base
 {
 public:
     bool Is_Accepted() const { return Accepted; }
-    bool Is_Updated() const { return Updated; } ///< since Updated_Clear
-    void Updated_Clear() { Updated = false; }
 
     bool Is_Subparser = false; ///< fed by another parser, which completes what is found; Subparser_Open sets it
 
@@ -65,7 +63,6 @@ protected:
     void General_Complete_Pass(); ///< the same for the General stream
 
     bool Accepted = false; ///< Parse_Accept sets it
-    bool Updated = false;  ///< something was stored
 
 private:
     bool Stream_Exists(Stream_Kind Kind, size_t Pos) const;

@@ -148,7 +148,6 @@ void File_MpegTs::Menus_Update()
     for (auto& [Id, Source] : State->Atsc_Sources)
         Source.Changed = false;
     State->Atsc_Events_Changed = State->Dvb_Events_Changed = false;
-    Streams_Update();
 }
 
 void File_MpegTs::Guide_Add(Guide& Events, const Ts_Atsc_Source& Source) const
@@ -179,5 +178,4 @@ void File_MpegTs::Time_Update()
 {
     Stream_Field_Set(0, General_Duration_End, State->End_Time, Field_Write::Replace);
     State->Times_Changed = false;
-    Streams_Update();
 }

@@ -290,5 +290,4 @@ void File_MpegTs::Duration_Update(Ts_Pid_Record& Record)
     for (const auto Number : Record.Program_Numbers)
         if (const auto* const Program = State->Program_Find(Number); Program && Program->Menu_Stream_Pos != Stream_None)
             Stream_Field_Set(Program->Menu_Stream_Pos, Menu_Duration, Text, Field_Write::Replace);
-    Streams_Update();
 }

@@ -132,9 +132,6 @@ void File_Mpeg4_Descriptors::Span_Data_Read()
     case 5:
         Decoder_Specific_Read();
         break;
-    case 6:
-        Sync_Layer_Read();
-        break;
     default:
         break;
     }
@@ -237,53 +234,6 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
     Es_Parser->Parse_Finish();
     Subparser_Stream_Merge(Es_Parser.get(), Kind_Current, 0, Pos_Current);
     Es_Parser.reset();
-}
-
-void File_Mpeg4_Descriptors::Sync_Layer_Read()
-{
-    auto& Config = Sync_Layer.emplace(Sync_Layer_Config());
-    const auto Predefined = Buffer_Read_Int8();
-    if (Predefined == 1)
-        Config.timeStampResolution = 1000;
-    if (Predefined == 1 || Predefined == 2)
-        Config.timeStampLength = 32;
-    Config.useTimeStampsFlag = Predefined == 2;
-
-    Bits_Attach();
-    if (!Predefined)
-    {
-        Config.useAccessUnitStartFlag = Bits_Read_Flag();
-        Config.useAccessUnitEndFlag = Bits_Read_Flag();
-        Config.useRandomAccessPointFlag = Bits_Read_Flag();
-        Config.hasRandomAccessUnitsOnlyFlag = Bits_Read_Flag();
-        Config.usePaddingFlag = Bits_Read_Flag();
-        Config.useTimeStampsFlag = Bits_Read_Flag();
-        Config.useIdleFlag = Bits_Read_Flag();
-        Config.durationFlag = Bits_Read_Flag();
-        Config.timeStampResolution = Bits_Read_U32(32);
-        Config.OCRResolution = Bits_Read_U32(32);
-        Config.timeStampLength = Bits_Read_U8(8);
-        Config.OCRLength = Bits_Read_U8(8);
-        Config.AU_Length = Bits_Read_U8(8);
-        Config.instantBitrateLength = Bits_Read_U8(8);
-        Config.degradationPriorityLength = Bits_Read_U8(4);
-        Config.AU_seqNumLength = Bits_Read_U8(5);
-        Config.packetSeqNumLength = Bits_Read_U8(5);
-        Bits_Skip(2);
-    }
-    if (Config.durationFlag)
-    {
-        Config.timeScale = Bits_Read_U32(32);
-        Config.accessUnitDuration = Bits_Read_U16(16);
-        Config.compositionUnitDuration = Bits_Read_U16(16);
-    }
-    const size_t Stamp_Length = Config.timeStampLength;
-    if (!Config.useTimeStampsFlag && Stamp_Length && Stamp_Length <= 64)
-    {
-        Config.startDecodingTimeStamp = Bits_Read_U64(Stamp_Length);
-        Config.startCompositionTimeStamp = Bits_Read_U64(Stamp_Length);
-    }
-    Bits_Detach();
 }
 
 void File_Mpeg4_Descriptors::Field_Set(Generic_Field Field, const Field_Value& Value)

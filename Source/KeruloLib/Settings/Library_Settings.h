@@ -52,7 +52,6 @@ public:
         return FormatDetection_MaximumOffset.load(std::memory_order_relaxed);
     }
     float Verbosity_Read() const { return Value_Read(&Option_Values::Verbosity); }
-    float DetailsLevel_Read() const { return Value_Read(&Option_Values::DetailsLevel); }
     bool Complete_Read() const { return Value_Read(&Option_Values::Complete); }
     uint64_t MpegTs_MaximumOffset_Read() const { return Value_Read(&Option_Values::MpegTs_MaximumOffset); }
     Text_String LineSeparator_Read() const { return Value_Read(&Option_Values::LineSeparator); }
@@ -85,14 +84,11 @@ public:
 
     // Field definitions: labels are copies, since loading a language rewrites them.
     Text_String Field_Definition_Cell(Stream_Kind Kind, size_t Row, Field_Info Column);
-    /// Cells that never change: the name, the measure and the flags of a field.
+    /// Cells that never change: the name and the measure of a field.
     const Text_String& Field_Name(Field_Ref Field);
     const Text_String& Field_Measure(Field_Ref Field);
-    const Text_String& Field_Flags(Field_Ref Field);
     /// The row of the field with that name, or Text_None.
     size_t Field_Find(Stream_Kind Kind, std::u16string_view Name);
-    /// The same by the text of another column, such as the translated label.
-    size_t Field_Find(Stream_Kind Kind, std::u16string_view Name, Field_Info Column);
     static constexpr size_t Field_Count(Stream_Kind Kind)
     {
         constexpr size_t Counts[] = {General_Field_Count, Video_Field_Count, Audio_Field_Count, Text_Field_Count,

@@ -154,11 +154,6 @@ const Text_String& Library_Settings::Field_Measure(Field_Ref Field)
     return Field_Cell(Field, Field_Info::Measure);
 }
 
-const Text_String& Library_Settings::Field_Flags(Field_Ref Field)
-{
-    return Field_Cell(Field, Field_Info::Flags);
-}
-
 size_t Library_Settings::Field_Find(Stream_Kind Kind, std::u16string_view Name)
 {
     if (Kind == Stream_Kind::None)
@@ -166,13 +161,4 @@ size_t Library_Settings::Field_Find(Stream_Kind Kind, std::u16string_view Name)
     const auto& Rows = Fields_Get(Kind).Rows_By_Name;
     const auto Found = Rows.find(Name);
     return Found == Rows.end() ? Text_None : Found->second;
-}
-
-size_t Library_Settings::Field_Find(Stream_Kind Kind, std::u16string_view Name, Field_Info Column)
-{
-    if (Column == Field_Info::Name || Kind == Stream_Kind::None)
-        return Field_Find(Kind, Name);
-    const auto& Rows = Fields_Get(Kind).Rows;
-    const Section_Lock_Scope Scope(Lock);
-    return Rows.Column_Find(Name, static_cast<size_t>(Column));
 }

@@ -323,32 +323,22 @@ bool File__Tags_Helper::End_Tags_Search()
 
 // ---- Jumps that wait for the end tags
 
-void File__Tags_Helper::Tag_Aware_Jump(uint64_t Target)
+void File__Tags_Helper::Tag_Aware_Finish()
 {
-    Jump_Ask(Target == Unknown ? Span_Position() : Target, Unknown);
+    Tag_Aware_Jump_From_End(0);
 }
 
 void File__Tags_Helper::Tag_Aware_Jump_From_End(uint64_t Distance)
 {
-    Jump_Ask(Span_Position(), Distance);
-}
-
-void File__Tags_Helper::Tag_Aware_Finish()
-{
-    Jump_Ask(Span_Position(), 0);
-}
-
-void File__Tags_Helper::Jump_Ask(uint64_t Lowest, uint64_t Distance)
-{
     if (Is_Subparser || Finish_Held || Input_Size == Unknown || !Is_Accepted())
     {
-        Parse_Jump(Distance == Unknown ? Lowest : Input_Size - (Distance > Input_Size ? 0 : Distance));
+        Parse_Jump(Input_Size - (Distance > Input_Size ? 0 : Distance));
         return;
     }
     if (!Jump_Waits)
     {
         Jump_Waits = true;
-        Jump_Lowest = Lowest;
+        Jump_Lowest = Span_Position();
         Jump_Distance = Distance;
         Search_From = Unknown;
     }
@@ -370,8 +360,6 @@ void File__Tags_Helper::Jump_Go_On()
     }
 
     Jump_Waits = false;
-    uint64_t Target = Jump_Lowest;
-    if (Jump_Distance != Unknown)
-        Target = std::max(Target, End - (End - std::min(End, Tag_Bytes_Start) < Jump_Distance ? 0 : Jump_Distance));
-    Parse_Jump(std::min(Target, End));
+    const uint64_t Wanted = End - (End - std::min(End, Tag_Bytes_Start) < Jump_Distance ? 0 : Jump_Distance);
+    Parse_Jump(std::min(std::max(Jump_Lowest, Wanted), End));
 }

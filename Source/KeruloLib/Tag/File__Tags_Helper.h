@@ -14,8 +14,8 @@
 ///  1. begins File_Header_Probe, or Sync_Verify, with Tag_Parser_Feed, and returns false when that does;
 ///  2. asks Tag_Sync_Check in Sync_Seek, if it synchronises;
 ///  3. creates its stream with Audio_Stream_Ensure, and calls Tag_Parser_Merge after it accepted;
-///  4. goes on with Tag_Aware_Jump, Tag_Aware_Jump_From_End and Tag_Aware_Finish in place of Parse_Jump and
-///     Parse_Finish, and returns right after them;
+///  4. goes on with Tag_Aware_Jump_From_End and Tag_Aware_Finish in place of Parse_Jump and Parse_Finish, and returns
+///     right after them;
 ///  5. ends a Streams_Conclude of its own with Tag_Sizes_Adjust.
 class File__Tags_Helper : public File__Analyze
 {
@@ -56,9 +56,8 @@ protected:
     /// Creates the Audio stream; true when one was there.
     bool Audio_Stream_Ensure();
 
-    /// Parse_Jump, once the end tags are known. Unknown stands for the current position. Return right after it.
-    void Tag_Aware_Jump(uint64_t Target = Unknown);
-    /// To that many bytes before the end of the audio data, but never back; shorter audio data is finished.
+    /// Parse_Jump, once the end tags are known, to that many bytes before the end of the audio data, but never back;
+    /// shorter audio data is finished. Return right after it.
     void Tag_Aware_Jump_From_End(uint64_t Distance);
     /// Reads the end tags and finishes.
     void Tag_Aware_Finish();
@@ -98,7 +97,6 @@ private:
     void Tag_Close();
     bool End_Tags_Search();
     std::string_view End_Bytes(uint64_t Count) const;
-    void Jump_Ask(uint64_t Lowest, uint64_t Distance);
     void Jump_Go_On();
 
     std::unique_ptr<File__Analyze> Tag_Parser;
@@ -111,6 +109,6 @@ private:
 
     bool Jump_Waits = false; ///< for the end tags
     uint64_t Jump_Lowest = 0;
-    uint64_t Jump_Distance = 0;     ///< from the end of the audio data, or Unknown
+    uint64_t Jump_Distance = 0;     ///< from the end of the audio data
     uint64_t Search_From = Unknown; ///< where the search asked to read on
 };

@@ -54,7 +54,6 @@ enum class Disposition : uint8_t
 {
     Must_Exist,
     Open_Or_Create,
-    Create_Or_Truncate,
 };
 
 inline constexpr int Handle_None = -1; ///< refused

@@ -29,8 +29,6 @@ int Open_Flags(Access Access, Disposition Disposition)
     }
     if (Disposition != Disposition::Must_Exist)
         Flags |= O_CREAT;
-    if (Disposition == Disposition::Create_Or_Truncate)
-        Flags |= O_TRUNC;
     return Flags;
 }
 

@@ -64,7 +64,6 @@ public:
     using File__Analyze::Bits_Read_Prefix_Code;
     using File__Analyze::Bits_Read_Size7;
     using File__Analyze::Bits_Read_U32;
-    using File__Analyze::Bits_Read_U64;
     using File__Analyze::Bits_Skip;
     using File__Analyze::Buffer_Peek_Int24BE;
     using File__Analyze::Buffer_Read_Bytes;
@@ -75,12 +74,11 @@ public:
     using File__Analyze::Buffer_Read_Int128BE;
     using File__Analyze::Buffer_Read_Int24LE;
     using File__Analyze::Buffer_Read_Int32BE;
-    using File__Analyze::Buffer_Read_Int56BE;
+    using File__Analyze::Buffer_Read_Int48BE;
     using File__Analyze::Buffer_Read_Int64LE;
     using File__Analyze::Buffer_Read_Text_Local;
     using File__Analyze::Buffer_Read_Text_Utf16;
     using File__Analyze::Buffer_Skip_Bytes;
-    using File__Analyze::Buffer_Skip_Counted_Text;
 
 protected:
     void Span_Data_Read() override { Body(*this); }
@@ -111,7 +109,7 @@ TEST(Readers, Read_Numbers_In_Both_Orders)
     const auto Read = [&](auto Body) { return Reader::Run(Bytes, [&](Reader& Self) { return Self.End(Body(Self)); }); };
     using Number = Reader::Outcome<uint64_t>;
     EXPECT_EQ(Read([](Reader& Self) { return uint64_t{Self.Buffer_Read_Int32BE()}; }), (Number{0x00010203, 12, true}));
-    EXPECT_EQ(Read([](Reader& Self) { return Self.Buffer_Read_Int56BE(); }), (Number{0x00010203040506, 9, true}));
+    EXPECT_EQ(Read([](Reader& Self) { return Self.Buffer_Read_Int48BE(); }), (Number{0x000102030405, 10, true}));
     EXPECT_EQ(Read([](Reader& Self) { return uint64_t{Self.Buffer_Read_Int24LE()}; }), (Number{0x020100, 13, true}));
     EXPECT_EQ(Read([](Reader& Self) { return Self.Buffer_Read_Int64LE(); }), (Number{0x0706050403020100, 8, true}));
     EXPECT_EQ(Read([](Reader& Self) { return uint64_t{Self.Buffer_Peek_Int24BE()}; }), (Number{0x000102, 16, true}));
@@ -157,7 +155,8 @@ TEST(Readers, Go_On_After_The_Bits_That_Were_Read)
         EXPECT_TRUE(Self.Bits_Peek_Flag());
         Self.Bits_Expect_One();
         EXPECT_EQ(Self.Bits_Read_U32(7), 0x25u);
-        EXPECT_EQ(Self.Bits_Read_U64(56), 0x123456789ABCDEu);
+        EXPECT_EQ(Self.Bits_Read_U32(32), 0x12345678u);
+        EXPECT_EQ(Self.Bits_Read_U32(24), 0x9ABCDEu);
         Self.Bits_Skip(3);
         Self.Bits_Detach();
         return Self.End(Self.Buffer_Read_Bytes(1));
@@ -225,13 +224,6 @@ TEST(Readers, Read_Texts_And_Fractions)
         {std::pair{"\0\1\x80\0"s, 1.5F}, {"\xFF\xFF\0\0"s, -1.0F}, {"\xFF\xFF\xC0\0"s, -0.25F}})
         EXPECT_EQ(Reader::Run(Bytes, [](Reader& Self) { return Self.Bits_Read_Fixed32(16); }), Value);
     EXPECT_EQ(Reader::Run("\xFF\xFEh\0i\0"s, [](Reader& Self) { return Self.Buffer_Read_Text_Utf16(6); }), u"hi");
-    for (const char Length : {4, 5})
-        EXPECT_EQ(Reader::Run(Length + "1234567"s,
-                      [](Reader& Self) {
-                          Self.Buffer_Skip_Counted_Text();
-                          return Self.End(0).Left;
-                      }),
-            2u);
 }
 
 namespace
