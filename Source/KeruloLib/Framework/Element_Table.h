@@ -44,8 +44,9 @@ enum class Element_Wait : uint8_t
 ///
 /// The handler is found by the codes of all open levels, so the same code may mean something else elsewhere. An
 /// element with children is entered by itself after its handler, which runs as soon as the header was read and may
-/// say Span_Skip to pass over them. Other handlers get their element whole, unless the row says Element_Wait::Header.
-/// What no row names is skipped. Children that several elements share stand in a std::vector<Row> of their own.
+/// say Span_Skip to pass over them. Other handlers get their element whole, and an element larger than the parser's
+/// Pending_Limit is skipped, unless the row says Element_Wait::Header. What no row names is skipped. Children that
+/// several elements share stand in a std::vector<Row> of their own.
 template<class Parser>
 class Element_Table
 {
