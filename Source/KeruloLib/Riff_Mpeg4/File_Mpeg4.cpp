@@ -198,7 +198,9 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
-    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Span_Code_At(1) == Element_Code("moov").Value;
+    // Deeper ones may have numbers for names, and a zero at the end of their list.
+    const bool Is_Track = Span_Level == 3 && Span_Code_At(1) == Element_Code("moov").Value;
+    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Is_Track;
     if (!Size && !Code)
         Damage_Note();
     else if (Is_Accepted() && Is_Of_Movie && Is_Spoiled)
