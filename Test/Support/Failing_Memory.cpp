@@ -6,6 +6,11 @@
 namespace
 {
 thread_local size_t Requests_Left = 0; // 0: none is refused
+
+void* Memory_Take(size_t Size)
+{
+    return Requests_Left && !--Requests_Left ? nullptr : std::malloc(Size ? Size : 1);
+}
 }
 
 Failing_Memory::Failing_Memory(size_t Request)
@@ -27,10 +32,15 @@ bool Failing_Memory::Has_Failed()
 
 void* operator new(size_t Size)
 {
-    void* const Memory = Requests_Left && !--Requests_Left ? nullptr : std::malloc(Size ? Size : 1);
+    void* const Memory = Memory_Take(Size);
     if (!Memory)
         throw std::bad_alloc();
     return Memory;
+}
+
+void* operator new(size_t Size, const std::nothrow_t&) noexcept
+{
+    return Memory_Take(Size);
 }
 
 void operator delete(void* Memory) noexcept
