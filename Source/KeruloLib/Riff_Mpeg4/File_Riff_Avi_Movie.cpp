@@ -175,13 +175,15 @@ void File_Riff::Movi_Need_Check(Riff_Stream_Record& Stream)
 void File_Riff::Movi_Navigate()
 {
     uint64_t Chunks_Read = 0;
+    bool Is_Dv_Possible = Stream_Records.empty();
     for (const auto& Stream : Stream_Records)
     {
         if (Stream.Data_Is_Wanted())
             return;
         Chunks_Read += Stream.Packet_Count;
+        Is_Dv_Possible |= Stream.Dv_Is_Possible();
     }
-    if (Dv_Is_Sought() && Chunks_Read < Packets_Sampled)
+    if (Is_Dv_Possible && Chunks_Read < Packets_Sampled)
         return;
     const uint64_t List_End = Span_End_At(std::min<size_t>(Span_Level, 2));
     const auto Next = Super_Index_Positions.lower_bound(Span_Position());

@@ -259,6 +259,20 @@ TEST(File_Riff_Dv_Described, Indexes_Count)
 }
 
 /// A file written to a pipe has no index, and keeps the number of frames that was put there for the time being.
+TEST(File_Riff_Dv_Described, Without_The_Rest)
+{
+    const auto Avi = Avi_File(Dv_Frames_Spoiled(30), {}).Bytes;
+    Analysis_Settings Settings;
+    File_Riff Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Parser.Input_Open(Avi.size());
+    size_t Read = 0;
+    for (constexpr size_t Piece = 65536; Read + Piece < Avi.size() && Parser.Jump_Target == Parser.Unknown;
+         Read += Piece)
+        Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Avi.data()) + Read, Piece);
+    EXPECT_LT(Read, Avi.size() / 2);
+}
+
 TEST(File_Riff_Dv_Described, Written_To_A_Pipe)
 {
     auto Bytes = Avi_File(Dv_Frames_Spoiled(Frames_Count), {.Interrupted = true}).Bytes;

@@ -158,4 +158,5 @@ TEST(Video_In_Containers, Copies_Are_Whole)
                 << Extension << " " << Copy(Name, File).size() << " of " << Expected.size();
         }
     }
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
 }
