@@ -178,8 +178,7 @@ bool File_Mk::File_Header_Probe()
         Is_Headless = true;
         Format_Accept();
         // Nothing is left that tells how many frames there were.
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
-        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+        Read_Failure_Set(u"Parts");
         return true;
     }
     if (Is_All || Bytes.size() >= Search_Size || Scan_Offset < End)

@@ -169,8 +169,7 @@ void Kerulo_Internal::Read_Failure_Set(std::u16string_view Extent)
     const Section_Lock_Scope Scope(Instance_Lock);
     if (!Parser->Stream_Field_Get_Named(Stream_Kind::General, 0, u"Read_Failure").empty())
         return; // the parser knows better
-    Parser->Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Extent);
-    Parser->Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+    Parser->Read_Failure_Set(Extent);
 }
 
 bool Kerulo_Internal::Parser_Create(std::u16string_view Name)

@@ -28,6 +28,7 @@ class File_DvDif : public File__Analyze
 {
 public:
     static constexpr size_t Block_Size = 80;
+    static constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * Block_Size;
 
     File_DvDif();
     ~File_DvDif() override;

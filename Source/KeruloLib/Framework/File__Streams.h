@@ -31,6 +31,9 @@ public:
     /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
     void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
 
+    /// Tells whoever shows the file that "All" of it, or "Parts", couldn't be read.
+    void Read_Failure_Set(std::u16string_view Extent);
+
     const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
     const Text_String& Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const;

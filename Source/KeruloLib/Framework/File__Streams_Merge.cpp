@@ -149,8 +149,7 @@ void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, 
     // What couldn't be read of the other file is missing here.
     if (Other.Field_By_Name(Stream_Kind::General, 0, u"Read_Failure").empty())
         return;
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts", Field_Write::Replace);
-    Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+    Read_Failure_Set(u"Parts");
 }
 
 void File__Streams::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)

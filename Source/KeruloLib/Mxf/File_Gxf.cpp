@@ -346,8 +346,7 @@ void File_Gxf::Streams_Conclude()
     if (!Has_Map)
     {
         // Nothing is left that tells how many frames there were.
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
-        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+        Read_Failure_Set(u"Parts");
     }
     if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
     {

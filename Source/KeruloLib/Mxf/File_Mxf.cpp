@@ -110,8 +110,7 @@ bool File_Mxf::File_Header_Probe()
     if (!Has_Sets)
     {
         // Nothing is left that tells how many frames there were.
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", u"Parts");
-        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+        Read_Failure_Set(u"Parts");
     }
     return true;
 }

@@ -170,7 +170,7 @@ bool File_Mxf::Essence_Is_Wanted(const Essence& Track) const
 /// DV is made of whole sequences, and a frame isn't longer than frames are.
 bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
 {
-    constexpr uint64_t Sequence_Size = 150 * File_DvDif::Block_Size;
+    constexpr uint64_t Sequence_Size = File_DvDif::Sequence_Size;
     if (Number >> 24 == Item_Dv && Size != Unknown && Size % Sequence_Size)
         return false;
     const auto Track = Essences.find(Number);

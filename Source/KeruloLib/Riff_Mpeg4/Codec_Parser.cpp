@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * File_DvDif::Block_Size;
+constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
 }
 
 std::unique_ptr<File__Analyze> Codec_Parser_Make(

@@ -7,7 +7,7 @@
 namespace
 {
 constexpr uint64_t Dv_Frame_Smallest = 120000;
-constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * File_DvDif::Block_Size;
+constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
 
 /// The DIF sequence of a block, and its offset there: three VAUX blocks, for example, stand behind the header and two
 /// subcode blocks.

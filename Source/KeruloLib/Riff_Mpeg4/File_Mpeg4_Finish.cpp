@@ -29,8 +29,7 @@ void File_Mpeg4::Streams_Conclude()
     if (Dv_Found || (Media_Met && !Header_Met))
     {
         // A recorder writes the header last; without it nothing is known of the media.
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Dv_Found ? u"Parts" : u"All", Replace);
-        Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
+        Read_Failure_Set(Dv_Found ? u"Parts" : u"All");
     }
     Encoder_Vendor_Set();
     if (!Referenced_Sizes.empty())

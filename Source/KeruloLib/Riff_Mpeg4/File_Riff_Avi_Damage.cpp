@@ -12,8 +12,8 @@ namespace
 constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024; ///< twice the largest frame of DV
 constexpr size_t List_Header_Size = 12;
 
-constexpr uint64_t Sequence_Blocks = 150; ///< of a DIF sequence
-constexpr size_t Sequence_Size = Sequence_Blocks * File_DvDif::Block_Size;
+constexpr uint64_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
+constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
 constexpr size_t Frame_Sizes[] = {10 * Sequence_Size, 12 * Sequence_Size, 20 * Sequence_Size, 24 * Sequence_Size,
     40 * Sequence_Size, 48 * Sequence_Size};
 /// Holds the rest of a frame, and a whole one of any size with what follows it.
