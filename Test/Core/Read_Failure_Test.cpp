@@ -179,7 +179,9 @@ TEST(Read_Failure, Of_Half_A_Header_Leaves_All_Frames)
         {Layout::Fragments, "moof", {4 - 512, 5 - 512, 7 - 512, 2, 4, 6}},
         {Layout::Fragments, "mdat", {4 - 512, 5 - 512, 7 - 512, 2, 3, 4, 6}},
         {Layout::Header_Last, "mdat", {3, 5, 7}},
+        {Layout::Header_Last, "moov", {3 - 512}},
         {Layout::Header_Last, "trak", {3, 5}},
+        {Layout::Header_Last, "dvcp", {5, 7}},
         {Layout::Header_First, "moov", {1, 3}},
         {Layout::Header_First, "mdat", {3, 5, 7}},
     };
@@ -197,6 +199,15 @@ TEST(Read_Failure, Of_Half_A_Header_Leaves_All_Frames)
             const auto Summary = Summary_Of(Folder.File_Make("tape.mov", Movie));
             EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << Case.Atom << Begin << ":\n" << Summary;
         }
+
+    // An atom without a size between the header and the media data.
+    Mov_File Parts(Frames);
+    Parts.Movie_Atoms = std::string(4, '\0') + "wide";
+    auto Movie = Parts.Bytes(Layout::Header_First);
+    const auto Size = Movie.find("moov") - 4;
+    Movie.replace(Size, 4, Bytes_BE(Movie.find("wide") - Size - 4, 4));
+    const auto Summary = Summary_Of(Folder.File_Make("tape.mov", Movie));
+    EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << Summary;
 }
 
 /// Wherever the memory runs out, the file counts as one that couldn't be read, and the others are analysed.

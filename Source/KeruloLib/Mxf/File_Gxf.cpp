@@ -1,6 +1,7 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Video/File_Mpegv.h"
 
@@ -297,7 +298,7 @@ void File_Gxf::Media_Packet_Read()
         Track.Media_Type = Type;
         Track_Parser_Make(Id);
     }
-    if (!Span_Is_Healthy() || !Track.Fed)
+    if (!Span_Is_Healthy() || !Track.Fed || (Track.Parser->Is_All_Wanted() && Is_Foreign(Track)))
         return;
     if (Track.Parser->Frame_Seconds() > 0)
     {
@@ -312,6 +313,14 @@ void File_Gxf::Media_Packet_Read()
     Track.Fed = false;
     if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))
         Parse_Finish();
+}
+
+/// Whether the packet of a DV track is that of another one, whose number zeros took.
+bool File_Gxf::Is_Foreign(const Gxf_Track& Track) const
+{
+    const std::span Data(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
+    const bool Is_Usual = Track.Frame_Size ? Data.size() == Track.Frame_Size : Is_Dv_Frame_Size(Data.size());
+    return !Is_Usual && File_DvDif::Blocks_Find(Data) == Data.size();
 }
 
 /// The frames whose packets began in what was passed over. The field at which the next one begins tells how many.

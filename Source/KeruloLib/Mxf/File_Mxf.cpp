@@ -270,6 +270,8 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
     if (Header.Code != Element_Essence)
         return Header.Value_Size <= Input_Size - std::min(Input_Size, Begin) ? Header : Element_Header();
     const auto Number = static_cast<uint32_t>(Header.Key_End);
+    if (!(Number >> 8 & 0xFF))
+        return {}; // every kind of essence has a number; zeros took it
     // The length is written last: an interrupted recording has none. Without any data the next element follows.
     const std::string_view Next(reinterpret_cast<const char*>(Key + Header.Size), Left - Header.Size);
     if (!Header.Value_Size && !Next.starts_with(Key_Begin))

@@ -184,8 +184,8 @@ void File_Mpeg4::Span_Header_Read()
     }
 
     auto Code = Buffer_Read_Int32BE();
-    // Zeros may begin or end within the header; a fragment doesn't last up to the end of the file.
-    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Code == Element_Code("moof").Value);
+    // Zeros may begin or end within the header; only the media data may last up to the end of the file.
+    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Code != Element_Code("mdat").Value);
     if (Is_Top && Is_Spoiled)
     {
         Code = 0;
@@ -266,6 +266,7 @@ void File_Mpeg4::Format_Accept(std::u16string_view Format)
     if (Is_Accepted())
         return;
     Parse_Accept();
+    Error_Factor = 64; // a damaged header doesn't undo what the media data tells
     Stream_Field_Set(General_Format, Format, Field_Write::Replace);
 }
 

@@ -162,7 +162,7 @@ private:
 
     Mpeg4_Sample_Map Sample_Map;
     bool Samples_Mapped = false;
-    bool Header_Met = false;
+    bool Header_Met = false; ///< what the media data holds is told
     bool Media_Met = false;
     bool Movie_Sought = false; ///< the movie header wasn't found where it should be
     bool Fragments_Read = false;

@@ -44,6 +44,7 @@ void File_Mpeg4::Damage_Pass()
 bool File_Mpeg4::Dv_Is_Untold() const
 {
     bool Is_Other = false;
+    bool Is_Lost = Header_Damaged || (!Header_Met && Media_Met);
     for (const auto& [Id, Track] : Tracks)
     {
         if (!Track.File_Name.empty())
@@ -51,10 +52,10 @@ bool File_Mpeg4::Dv_Is_Untold() const
         if (dynamic_cast<const File_DvDif*>(Track.Parser.get()))
             return !Mpeg4_Sample_Map::Is_Whole(Track.Samples, Dv_Frame_Smallest) ||
                    (Header_Damaged && Fragment_Offset && Media_Unlisted() >= Dv_Frame_Smallest);
-        Is_Other |=
-            Track.Stream.Kind == Stream_Kind::Video && !Stream_Field_Get(Track.Stream.Pos, Video_CodecID).empty();
+        if (Track.Stream.Kind == Stream_Kind::Video)
+            (Stream_Field_Get(Track.Stream.Pos, Video_CodecID).empty() ? Is_Lost : Is_Other) = true;
     }
-    return !Is_Other && (Header_Damaged || (!Header_Met && Media_Met));
+    return Is_Lost && !Is_Other;
 }
 
 /// An element is the DIF sequence that begins here, or what lies before the next frame.

@@ -65,7 +65,6 @@ void File_Mpeg4::Package_Read()
 
 void File_Mpeg4::Movie_Start()
 {
-    Header_Met = true;
     Format_Accept(u"QuickTime");
     if (!Tracks.empty())
         Span_Skip(); // a second one, or the second time
@@ -115,6 +114,7 @@ void File_Mpeg4::Inflated_Movie_Read(const uint8_t* Data, size_t Size)
     Subparser_Streams_Merge(&Reader);
     Stream_Field_Set(General_Format_Settings, u"Compressed header");
 
+    Header_Met = Reader.Header_Met;
     Tracks = std::move(Reader.Tracks);
     for (auto& [Id, Track] : Tracks)
         for (auto* Place : {&Track.Stream, &Track.Target})
@@ -258,6 +258,7 @@ void File_Mpeg4::Handler_Read()
     const auto Name = Handler_Name_Read();
     if (!Span_Is_Healthy())
         return;
+    Header_Met = true;
 
     // Names of the software that wrote the track are no titles.
     constexpr std::u16string_view Software[] = {u"Handle", u"vide", u"soun", u"Core Media"};

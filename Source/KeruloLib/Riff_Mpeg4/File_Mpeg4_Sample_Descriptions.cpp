@@ -96,6 +96,11 @@ void File_Mpeg4::Sample_Entry_Video()
         Buffer_Skip_Bytes(std::min<size_t>(32, Span_Left()));
 
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
+    if (Code.size() != 4)
+    {
+        Header_Damaged = true; // zeros took a part of it
+        return;
+    }
     Codec_Set(Code, Code == u"mp4v");
     Picture_Size_Set(Width, Height);
     Video_Parser_Set(Code);

@@ -61,6 +61,13 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
         EXPECT_EQ(Dv_Analysis<File_Gxf>(Damaged).Events, Dv_Analysis<File_DvDif>(Raw).Events) << Begin;
     }
 
+    // Zeros took the number of a sound track.
+    const auto Sound = Packet(0xBF, "\x0A"s + std::string(15, '\0') + std::string(65536, '\x55'));
+    auto Mixed = Input;
+    for (const auto* const Frame : {&Frames[4], &Frames[0]})
+        Mixed.insert(Input.find(*Frame) - 32, Sound);
+    EXPECT_EQ(Dv_Analysis<File_Gxf>(Mixed + Packet(0, "")).Events, Expected);
+
     // A damaged header costs no frame.
     const size_t Third = Input.find(Frames[2]) - 32;
     for (const char Damage : {'\0', '\1', '\x80'})

@@ -95,7 +95,8 @@ TEST(File_Mxf_Dv, Header_Damaged)
     const auto File = Mxf_File().Bytes(Frames);
     const size_t Header = File.find(Frames[5]) - 20;
     const Dv_Analysis<File_DvDif> Raw(Dv_Frames_Join(Frames));
-    for (const auto& Damage : {std::string(20, '\0'), "\x06\x0E\x2B\x34" + std::string(16, '\x7F')})
+    for (const auto& Damage : {std::string(20, '\0'), "\x06\x0E\x2B\x34" + std::string(16, '\x7F'),
+             "\x06\x0E\x2B\x34\1\2\1\1\x0D\1\3\1" + std::string(8, '\0')})
     {
         auto Damaged = File;
         Damaged.replace(Header, 20, Damage);

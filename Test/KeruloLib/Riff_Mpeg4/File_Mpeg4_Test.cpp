@@ -228,10 +228,10 @@ TEST(File_Mpeg4, Compressed_Header)
     }
     EXPECT_NE(Compressed.Fields.find("General 0 Format_Settings=Compressed header\n"), std::string::npos);
 
-    // Neither a wrong size nor a header within the header leads anywhere.
+    // Neither a wrong size nor a header within the header leads anywhere; the frames are found without it.
     for (const auto& Movie : {Compress(Header, Header.size() - 1), Compress(Header, 0xFFFFFFFF),
              Compress(Compress(Header, Header.size()), 4000)})
-        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Data + Movie).Events, "");
+        EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Data + Movie).Events, Expected.Events);
 }
 
 TEST(File_Mpeg4, Descriptions)
