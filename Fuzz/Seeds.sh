@@ -3,7 +3,9 @@
 #
 #     Fuzz/Seeds.sh Seeds Build/fuzz/Fuzz/Fuzz_Seeds
 #     VORLISK_SEEDS=Seeds Build/release/Test/KeruloLib/KeruloLib_Test
-#     Build/fuzz/Fuzz/Fuzz -dict=Seeds.dict -fork=8 -timeout=10 -malloc_limit_mb=256 Corpus Seeds
+#     Build/fuzz/Fuzz/Fuzz -dict=Seeds.dict -jobs=8 -workers=8 -timeout=10 -malloc_limit_mb=256 Corpus Seeds
+#
+# With -fork it would try a twentieth as many inputs.
 set -e
 Folder=$1 Seeds_Program=$2
 Source=$(cd "$(dirname "$0")/../Source" && pwd)
