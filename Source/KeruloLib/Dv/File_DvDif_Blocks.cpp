@@ -583,8 +583,9 @@ bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)
 
 size_t File_DvDif::Blocks_Find(std::span<const uint8_t> Bytes)
 {
+    // Before a sequence, which has a number of its own, chance makes what looks like the last block of another one.
     for (size_t Begin = 0; Begin + Blocks_Find_Size <= Bytes.size(); Begin++)
-        if (Blocks_Follow(&Bytes[Begin]))
+        if (Blocks_Follow(&Bytes[Begin]) && Place_After(Place_Of(Id_Of(&Bytes[Begin]))))
             return Begin;
     return Bytes.size();
 }
