@@ -303,7 +303,8 @@ void File_Gxf::Media_Packet_Read()
     if (Track.Parser->Frame_Seconds() > 0)
     {
         Track.Frame_Size = Span_Left();
-        Lost_Frames_Feed(Track, Field);
+        const auto First = Track.Packets ? Track.Field_Next : First_Field.value_or(0);
+        Lost_Frames_Feed(Track, int64_t{Field} - First);
         Track.Field_Next = Field + Frame_Fields();
     }
     Track.Parser->Sample_Begin(Track.Packets++);
@@ -323,20 +324,15 @@ bool File_Gxf::Is_Foreign(const Gxf_Track& Track) const
     return !Is_Usual && File_DvDif::Blocks_Find(Data) == Data.size();
 }
 
-/// The frames whose packets began in what was passed over. The field at which the next one begins tells how many.
-void File_Gxf::Lost_Frames_Feed(Gxf_Track& Track, std::optional<uint32_t> Field)
+/// The frames whose packets began in what was passed over, by the fields that are missing.
+void File_Gxf::Lost_Frames_Feed(Gxf_Track& Track, int64_t Fields)
 {
     if (Lost.Is_Empty() || !Track.Frame_Size || !Track.Parser->Is_All_Wanted())
         return;
     const uint64_t Step = Header_Size + Preamble_Size + Track.Frame_Size;
-    uint64_t Count = (Lost_Size + Step / 2) / Step;
-    if (Field)
-    {
-        const auto First = Track.Packets ? Track.Field_Next : First_Field.value_or(0);
-        const uint64_t Missing = uint64_t{*Field - First} / Frame_Fields();
-        if (*Field >= First && Missing <= Lost_Size / Step + 1)
-            Count = Missing;
-    }
+    const auto Missing = static_cast<uint64_t>(Fields) / Frame_Fields();
+    const bool Is_Possible = Fields >= 0 && Missing <= Lost_Size / Step + 1;
+    const uint64_t Count = Is_Possible ? Missing : (Lost_Size + Step / 2) / Step;
     Lost.Feed(*this, *Track.Parser, Track.Packets, Count, static_cast<double>(Step), Track.Frame_Size);
     Track.Packets += Count;
     Lost.Clear();
@@ -401,7 +397,8 @@ void File_Gxf::Track_Finish(size_t Id)
         Sound_Describe(Track);
     else if (Track.Parser && Track.Kind == Stream_Kind::Video)
     {
-        Lost_Frames_Feed(Track);
+        const auto Fields_Read = static_cast<int64_t>(Track.Packets * Frame_Fields());
+        Lost_Frames_Feed(Track, First_Field && Last_Field ? int64_t{*Last_Field} - *First_Field - Fields_Read : -1);
         Track.Parser->Parse_Finish();
         const size_t Captions = Track.Parser->Stream_Count_Query(Stream_Kind::Text);
         Subparser_Streams_Merge(Track.Parser.get());

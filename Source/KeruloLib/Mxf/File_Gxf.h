@@ -54,7 +54,7 @@ private:
     bool Packet_Seek();
     uint32_t Frame_Fields() const { return Fields_Per_Frame == 1 ? 1 : 2; }
     bool Is_Foreign(const Gxf_Track& Track) const;
-    void Lost_Frames_Feed(Gxf_Track& Track, std::optional<uint32_t> Field = std::nullopt);
+    void Lost_Frames_Feed(Gxf_Track& Track, int64_t Fields);
     void Names_Join();
     void Track_Finish(size_t Id);
     void Sound_Describe(const Gxf_Track& Track);
