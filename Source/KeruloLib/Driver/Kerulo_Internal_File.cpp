@@ -7,6 +7,9 @@
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 
+#include <algorithm>
+#include <array>
+
 namespace
 {
 constexpr auto Unknown = File__Base::Unknown;
@@ -26,6 +29,15 @@ Text_String Parser_By_Extension(const Text_String& Name)
             return Cells.Item_Read(Parser_Column);
     }
     return {};
+}
+
+/// Whether a bad sector left zeros where a file of that name says what it is.
+bool Beginning_Is_Lost(Disk_File& File, const Text_String& Name)
+{
+    std::array<char, 512> Sector;
+    return !Parser_By_Extension(Name).empty() && File.Position_Move(0) &&
+           File.Bytes_Read(Sector.data(), Sector.size()) == Sector.size() &&
+           std::ranges::all_of(Sector, [](char Byte) { return !Byte; });
 }
 }
 
@@ -149,8 +161,9 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
 
     if (!Parsed.Accepted)
         return false;
-    if (File.Is_Damaged())
-        Read_Failure_Set(Parser->Stream_Field_Get(0, General_Format).empty() ? u"All" : u"Parts");
+    const bool Is_Known = !Parser->Stream_Field_Get(0, General_Format).empty();
+    if (File.Is_Damaged() || (!Is_Known && Beginning_Is_Lost(File, Name)))
+        Read_Failure_Set(Is_Known ? u"Parts" : u"All");
     return Buffer_End();
 }
 

@@ -184,8 +184,9 @@ void File_Mpeg4::Span_Header_Read()
     }
 
     auto Code = Buffer_Read_Int32BE();
-    // Zeros may begin or end within the header; only the media data may last up to the end of the file.
-    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Code != Element_Code("mdat").Value);
+    // Zeros may begin or end within the header; these never last up to the end of the file.
+    const bool Is_Short = Code == Element_Code("moof").Value || Code == Element_Code("wide").Value;
+    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Is_Short);
     if (Is_Top && Is_Spoiled)
     {
         Code = 0;

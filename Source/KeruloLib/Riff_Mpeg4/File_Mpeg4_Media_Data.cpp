@@ -40,7 +40,7 @@ std::vector<Stts_Range> Samples_Empty(const Mpeg4_Sample_Table::Value_Runs& Size
 void File_Mpeg4::Media_Data_Start()
 {
     Format_Accept(u"QuickTime");
-    Media_Met = true;
+    Media_Met |= !Samples_From_Begin;
     if (Dv_Sought)
         return;
     if (!Samples_Known())
