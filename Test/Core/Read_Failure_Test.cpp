@@ -57,6 +57,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     Headless.replace(0, 4096, 4096, '\0');
 
     const std::string Zeros(4096, '\0');
+    const std::string Fragments = Mov_File(Frames).Bytes(Mov_File::Layout::Fragments);
 
     const std::string Part_Lost = "parts of this file could not be read";
     const std::string All_Lost = "This file could not be read: ";
@@ -85,6 +86,8 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
             {"Frame Count: 30\n", Part_Lost}}, // an interrupted capture
         {"empty.mov", std::string_view(Hollow).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
         {"shifted.mov", Shifted, To_The_End, To_The_End, {"Frame Count: 40\n", Part_Lost}},
+        {"cut.mov", std::string_view(Fragments).substr(0, Fragments.rfind("moof") + 40), To_The_End, To_The_End,
+            {"Frame Count: 39\n", Part_Lost}},
         {"head.wmv", Zeros, To_The_End, To_The_End, {All_Lost}},
         {"hollow.mov", Hollow, To_The_End, To_The_End, {"No frame of this file could be read: "}},
         {"headless.mxf", Headless, To_The_End, To_The_End,

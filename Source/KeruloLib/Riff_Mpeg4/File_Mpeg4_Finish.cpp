@@ -31,6 +31,8 @@ void File_Mpeg4::Streams_Conclude()
         // A recorder writes the header last; without it nothing is known of the media.
         Read_Failure_Set(Dv_Found ? u"Parts" : u"All");
     }
+    else if (Fragment_Cut)
+        Read_Failure_Set(u"Parts");
     Encoder_Vendor_Set();
     if (!Referenced_Sizes.empty())
     {

@@ -267,10 +267,15 @@ void File_Mpeg4::Fragment_Run_Read()
 /// The size of the atoms that have another purpose than to hold samples, and of the headers of the others.
 void File_Mpeg4::Headers_Count(uint64_t Code, uint64_t Length)
 {
+    constexpr Element_Code Of_Fragments[] = {"mdat", "moof"};
     constexpr Element_Code Known[] = {"emsg", "free", "ftyp", "meta", "mfra", "moof", "moov", "pdin", "pnot", "prft",
         "sidx", "skip", "ssix", "styp", "udta", "uuid", "wide"};
     const auto Begin = Span_Position() - Span_Offset;
-    if (Begin < Headers_End || Length > Input_Size - std::min(Input_Size, Begin))
+    const bool Is_Cut = Length > Input_Size - std::min(Input_Size, Begin);
+    // The header of a fragmented movie doesn't know how long it should be.
+    Fragment_Cut |=
+        Is_Cut && Length != Unknown && Fragment_Offset && std::ranges::count(Of_Fragments, Code, &Element_Code::Value);
+    if (Begin < Headers_End || Is_Cut)
         return;
     if (std::ranges::count(Known, Code, &Element_Code::Value))
         Headers_Size += Length;
