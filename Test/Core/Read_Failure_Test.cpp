@@ -125,8 +125,8 @@ TEST(Read_Failure, Is_Told_Of_The_Media)
     }
 }
 
-/// A sector of zeros, as rescued drives have them, or one that can't be read, anywhere in a movie: its frames are
-/// there, and those that lack something are marked.
+/// A sector of zeros, as rescued drives have them, of 0xFF, as from flash memory, or one that can't be read, anywhere
+/// in a movie: its frames are there, and those that lack something are marked.
 TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
 {
     constexpr size_t Sector_Size = 512;
@@ -153,8 +153,6 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
                 const auto Frame_Begin = Movie.find(Frame);
                 return Begin < Frame_Begin + Frame.size() && Frame_Begin < Begin + Size;
             });
-            auto Spoiled = Movie;
-            Spoiled.replace(Begin, Size, Size, '\0');
             const auto Expect_Frames = [&](const std::string& Summary, bool May_Lose_More) {
                 EXPECT_NE(Summary.find("Frame Count: 6\n"), std::string::npos) << int(Order) << " " << Begin << ":\n"
                                                                                << Summary;
@@ -163,7 +161,13 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
                     << int(Order) << " " << Begin << ":\n"
                     << Summary;
             };
-            Expect_Frames(Summary_Of(Folder.File_Make("tape.mov", Spoiled)), false);
+            for (const char Fill : {'\0', '\xFF'})
+            {
+                auto Spoiled = Movie;
+                Spoiled.replace(Begin, Size, Size, Fill);
+                if (Begin || !Fill) // something must tell what the file was
+                    Expect_Frames(Summary_Of(Folder.File_Make("tape.mov", Spoiled)), false);
+            }
             const auto Name = Folder.File_Make("tape.mov", Movie);
             const Failing_Drive Drive(Folder.Root / "tape.mov", Begin, Begin + Size);
             Expect_Frames(Summary_Of(Name), true); // the sectors beside it

@@ -2,12 +2,6 @@
 
 namespace
 {
-/// No name of an atom has one; the numbers of metadata do.
-constexpr bool Has_Zero(uint32_t Code)
-{
-    return !(Code >> 24) || !(Code >> 16 & 0xFF) || !(Code >> 8 & 0xFF) || !(Code & 0xFF);
-}
-
 using Row = Element_Table<File_Mpeg4>::Row;
 }
 
@@ -184,9 +178,10 @@ void File_Mpeg4::Span_Header_Read()
     }
 
     auto Code = Buffer_Read_Int32BE();
-    // Zeros may begin or end within the header; these never last up to the end of the file.
+    // Damage may begin or end within the header; these are never large, nor do they last up to the end of the file.
+    constexpr uint64_t Short_Size_Maximum = 0x1000000;
     const bool Is_Short = Code == Element_Code("moof").Value || Code == Element_Code("wide").Value;
-    const bool Is_Spoiled = Has_Zero(Code) || (!Size && Is_Short);
+    const bool Is_Spoiled = Name_Is_Spoiled(Code) || (Is_Short && (!Size || Size > Short_Size_Maximum));
     if (Is_Top && Is_Spoiled)
     {
         Code = 0;
@@ -201,7 +196,8 @@ void File_Mpeg4::Span_Header_Read()
         return;
     // Deeper ones may have numbers for names, and a zero at the end of their list.
     const bool Is_Track = Span_Level == 3 && Span_Code_At(1) == Element_Code("moov").Value;
-    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Is_Track;
+    const bool Is_Of_Track = Span_Level > 3 && Span_Code_At(2) == Element_Code("trak").Value && Code >> 24;
+    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Is_Track || Is_Of_Track;
     if (!Size && !Code)
         Damage_Note();
     else if (Is_Accepted() && Is_Of_Movie && Is_Spoiled)

@@ -179,6 +179,7 @@ private:
 
     // ---- Damaged headers
 
+    static bool Name_Is_Spoiled(uint64_t Code);
     void Damage_Note();
     void Damage_Pass();
     bool Dv_Is_Untold() const;

@@ -20,6 +20,15 @@ std::pair<size_t, size_t> Dif_Position(const uint8_t* Block)
 }
 }
 
+/// Names of atoms and codecs can be read.
+bool File_Mpeg4::Name_Is_Spoiled(uint64_t Code)
+{
+    for (int Shift = 0; Shift < 32; Shift += 8)
+        if (const auto Char = Code >> Shift & 0xFF; Char < 0x20 || (Char > 0x7E && Char != 0xA9))
+            return true;
+    return false;
+}
+
 /// Zeros stand where an atom should begin. When that is the beginning of the file its name tells what it was.
 void File_Mpeg4::Damage_Note()
 {

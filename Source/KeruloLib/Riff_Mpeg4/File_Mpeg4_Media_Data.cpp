@@ -272,9 +272,11 @@ void File_Mpeg4::Headers_Count(uint64_t Code, uint64_t Length)
         "sidx", "skip", "ssix", "styp", "udta", "uuid", "wide"};
     const auto Begin = Span_Position() - Span_Offset;
     const bool Is_Cut = Length > Input_Size - std::min(Input_Size, Begin);
-    // The header of a fragmented movie doesn't know how long it should be.
-    Fragment_Cut |=
-        Is_Cut && Length != Unknown && Fragment_Offset && std::ranges::count(Of_Fragments, Code, &Element_Code::Value);
+    if (Is_Cut && Length != Unknown && Fragment_Offset && std::ranges::count(Of_Fragments, Code, &Element_Code::Value))
+    {
+        // The header of a fragmented movie doesn't know how long it should be. Or the size is damaged.
+        Fragment_Cut = Header_Damaged = true;
+    }
     if (Begin < Headers_End || Is_Cut)
         return;
     if (std::ranges::count(Known, Code, &Element_Code::Value))
@@ -290,7 +292,8 @@ uint64_t File_Mpeg4::Media_Unlisted() const
 {
     auto Unlisted = Input_Size - std::min(Input_Size, Headers_Size);
     for (const auto& [Id, Track] : Tracks)
-        Unlisted -= std::min(Unlisted, Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes).Total);
+        if (const auto Size = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes).Total; Size <= Input_Size)
+            Unlisted -= std::min(Unlisted, Size);
     return Unlisted;
 }
 

@@ -95,12 +95,12 @@ void File_Mpeg4::Sample_Entry_Video()
     if (Has_Color_Table && !Atoms_Follow())
         Buffer_Skip_Bytes(std::min<size_t>(32, Span_Left()));
 
-    const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
-    if (Code.size() != 4)
+    if (Name_Is_Spoiled(Span_Code))
     {
-        Header_Damaged = true; // zeros took a part of it
+        Header_Damaged = true;
         return;
     }
+    const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
     Codec_Set(Code, Code == u"mp4v");
     Picture_Size_Set(Width, Height);
     Video_Parser_Set(Code);
