@@ -165,8 +165,7 @@ TEST(Read_Failure, Of_A_Sector_Leaves_All_Frames)
             {
                 auto Spoiled = Movie;
                 Spoiled.replace(Begin, Size, Size, Fill);
-                if (Begin || !Fill) // something must tell what the file was
-                    Expect_Frames(Summary_Of(Folder.File_Make("tape.mov", Spoiled)), false);
+                Expect_Frames(Summary_Of(Folder.File_Make("tape.mov", Spoiled)), false);
             }
             const auto Name = Folder.File_Make("tape.mov", Movie);
             const Failing_Drive Drive(Folder.Root / "tape.mov", Begin, Begin + Size);

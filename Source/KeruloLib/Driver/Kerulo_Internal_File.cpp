@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 namespace
 {
@@ -31,13 +32,25 @@ Text_String Parser_By_Extension(const Text_String& Name)
     return {};
 }
 
-/// Whether a bad sector left zeros where a file of that name says what it is.
+constexpr size_t Sector_Size = 512;
+
+/// Lost sectors of flash memory read as 0xFF, others as zeros. The parsers know how a file goes on behind zeros.
+void Beginning_Clear(std::span<uint8_t> Bytes)
+{
+    const auto End = std::ranges::find_if(Bytes, [](uint8_t Byte) { return Byte != 0xFF; });
+    const auto Blank = static_cast<size_t>(End - Bytes.begin());
+    std::ranges::fill(Bytes.first(Blank / Sector_Size * Sector_Size), 0);
+}
+
+/// Whether nothing is left of the sector where a file of that name says what it is.
 bool Beginning_Is_Lost(Disk_File& File, const Text_String& Name)
 {
-    std::array<char, 512> Sector;
-    return !Parser_By_Extension(Name).empty() && File.Position_Move(0) &&
-           File.Bytes_Read(Sector.data(), Sector.size()) == Sector.size() &&
-           std::ranges::all_of(Sector, [](char Byte) { return !Byte; });
+    std::array<uint8_t, Sector_Size> Sector;
+    if (Parser_By_Extension(Name).empty() || !File.Position_Move(0) ||
+        File.Bytes_Read(Sector.data(), Sector.size()) != Sector.size())
+        return false;
+    Beginning_Clear(Sector);
+    return std::ranges::all_of(Sector, [](uint8_t Byte) { return !Byte; });
 }
 }
 
@@ -153,6 +166,8 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
                 break;
             continue;
         }
+        if (!Position)
+            Beginning_Clear({Block.get(), Count});
         Position += Count;
         Parsed = Buffer_Feed(Block.get(), Count);
     }

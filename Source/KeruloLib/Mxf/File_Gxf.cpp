@@ -289,9 +289,18 @@ void File_Gxf::Track_Parser_Make(size_t Id)
 void File_Gxf::Media_Packet_Read()
 {
     const uint8_t Type = Buffer_Read_Int8() & 0x7F;
-    const size_t Id = Buffer_Read_Int8() % Track_Count;
-    const auto Field = Buffer_Read_Int32BE();
+    size_t Id = Buffer_Read_Int8() % Track_Count;
+    auto Field = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(Preamble_Size - 6); // what the fields hold, their place on the timeline, flags
+    if (Has_Map && Tracks[Id].Media_Type == Type_None)
+    {
+        // Garbage stands where the packet tells its track. Its size tells whether it is a frame.
+        const auto Owner = std::ranges::find(Tracks, Span_Left(), &Gxf_Track::Frame_Size);
+        if (Owner == std::end(Tracks))
+            return;
+        Id = static_cast<size_t>(Owner - std::begin(Tracks));
+        Field = Owner->Field_Next;
+    }
     auto& Track = Tracks[Id];
     if (Span_Is_Healthy() && !Has_Map && Settings->DvDif_Analysis_Read() && Track.Media_Type == Type_None)
     {

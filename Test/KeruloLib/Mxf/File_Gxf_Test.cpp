@@ -67,6 +67,9 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
     for (const auto* const Frame : {&Frames[4], &Frames[0]})
         Mixed.insert(Input.find(*Frame) - 32, Sound);
     EXPECT_EQ(Dv_Analysis<File_Gxf>(Mixed + Packet(0, "")).Events, Expected);
+    auto Garbled = Input + Packet(0, "");
+    Garbled.replace(Input.find(Frames[3]) - 16, 16, 16, '\xFF');
+    EXPECT_EQ(Dv_Analysis<File_Gxf>(Garbled).Events, Expected);
     // Lost sound behind the last frame is no other one.
     EXPECT_EQ(Dv_Analysis<File_Gxf>(Input + std::string(100000, '\0') + Packet(0, "")).Events, Expected);
 
