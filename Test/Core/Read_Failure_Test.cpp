@@ -3,6 +3,7 @@
 #include "Support/Failing_Drive.h"
 #include "Support/Failing_Memory.h"
 #include "Support/File_Reports.h"
+#include "Support/Media.h"
 #include "Support/Mkv_File.h"
 #include "Support/Mov_File.h"
 #include "Support/Mxf_File.h"
@@ -57,6 +58,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     Headless.replace(0, 4096, 4096, '\0');
 
     const std::string Zeros(4096, '\0');
+    const std::string Mpeg = Media_Read("-f lavfi -i testsrc2=size=320x240:rate=25 -t 1", "m2v");
     const std::string Fragments = Mov_File(Frames).Bytes(Mov_File::Layout::Fragments);
 
     const std::string Part_Lost = "parts of this file could not be read";
@@ -88,6 +90,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"shifted.mov", Shifted, To_The_End, To_The_End, {"Frame Count: 40\n", Part_Lost}},
         {"cut.mov", std::string_view(Fragments).substr(0, Fragments.rfind("moof") + 40), To_The_End, To_The_End,
             {"Frame Count: 39\n", Part_Lost}},
+        {"scratch.m2v", Mpeg, 8192, 8193, {"does not appear to include a DV track", Part_Lost}},
         {"head.wmv", Zeros, To_The_End, To_The_End, {All_Lost}},
         {"hollow.mov", Hollow, To_The_End, To_The_End, {"No frame of this file could be read: "}},
         {"headless.mxf", Headless, To_The_End, To_The_End,

@@ -176,7 +176,7 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
 
     if (!Parsed.Accepted)
         return false;
-    const bool Is_Known = !Parser->Stream_Field_Get(0, General_Format).empty();
+    const bool Is_Known = Position > 0; // only the parser of unknown files takes none of their bytes
     if (File.Is_Damaged() || (!Is_Known && Beginning_Is_Lost(File, Name)))
         Read_Failure_Set(Is_Known ? u"Parts" : u"All");
     return Buffer_End();
