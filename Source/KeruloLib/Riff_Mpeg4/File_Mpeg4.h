@@ -186,7 +186,7 @@ private:
     void Dv_Header_Find();
     void Dv_Found_Read();
 
-    bool Header_Damaged = false;     ///< zeros stand where an atom should have its name
+    bool Header_Damaged = false;     ///< an atom or a codec has a name that can't be
     bool Samples_From_Begin = false; ///< no atom leads to the media data
     bool Dv_Found = false;
     bool Dv_Sought = false; ///< the frames are found without the tables

@@ -2,7 +2,8 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "TobalLib/Path_Text.h"
 
-// A bad sector leaves zeros. Where it took what tells the places of the frames, DV is still found by its own order.
+// A bad sector leaves zeros or garbage. Where it took what tells the places of the frames, DV is still found by its own
+// order.
 
 namespace
 {
@@ -20,7 +21,7 @@ std::pair<size_t, size_t> Dif_Position(const uint8_t* Block)
 }
 }
 
-/// Names of atoms and codecs can be read.
+/// Whether damage made it: the names of atoms and codecs are text.
 bool File_Mpeg4::Name_Is_Spoiled(uint64_t Code)
 {
     for (int Shift = 0; Shift < 32; Shift += 8)
