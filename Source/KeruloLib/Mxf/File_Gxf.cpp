@@ -289,25 +289,21 @@ void File_Gxf::Track_Parser_Make(size_t Id)
 void File_Gxf::Media_Packet_Read()
 {
     const uint8_t Type = Buffer_Read_Int8() & 0x7F;
-    size_t Id = Buffer_Read_Int8() % Track_Count;
+    const size_t Id_Told = Buffer_Read_Int8() % Track_Count;
     auto Field = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(Preamble_Size - 6); // what the fields hold, their place on the timeline, flags
-    if (Has_Map && Tracks[Id].Media_Type == Type_None)
-    {
-        // Garbage stands where the packet tells its track. Its size tells whether it is a frame.
-        const auto Owner = std::ranges::find(Tracks, Span_Left(), &Gxf_Track::Frame_Size);
-        if (Owner == std::end(Tracks))
-            return;
-        Id = static_cast<size_t>(Owner - std::begin(Tracks));
-        Field = Owner->Field_Next;
-    }
+    const size_t Id = Packet_Track(Id_Told);
+    if (Id == Track_Count)
+        return;
+    if (Id != Id_Told)
+        Field = Tracks[Id].Field_Next;
     auto& Track = Tracks[Id];
     if (Span_Is_Healthy() && !Has_Map && Settings->DvDif_Analysis_Read() && Track.Media_Type == Type_None)
     {
         Track.Media_Type = Type;
         Track_Parser_Make(Id);
     }
-    if (!Span_Is_Healthy() || !Track.Fed || (Track.Parser->Is_All_Wanted() && Is_Foreign(Track)))
+    if (!Span_Is_Healthy() || !Track.Fed)
         return;
     if (Track.Parser->Frame_Seconds() > 0)
     {
@@ -325,12 +321,21 @@ void File_Gxf::Media_Packet_Read()
         Parse_Finish();
 }
 
-/// Whether the packet of a DV track is that of another one, whose number zeros took.
-bool File_Gxf::Is_Foreign(const Gxf_Track& Track) const
+/// The track that the packet belongs to, Track_Count when that is unknown. Damage may have taken the number it tells;
+/// frames of a tape are known by their size, and by what they hold.
+size_t File_Gxf::Packet_Track(size_t Id_Told) const
 {
     const std::span Data(Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left());
-    const bool Is_Usual = Track.Frame_Size ? Data.size() == Track.Frame_Size : Is_Dv_Frame_Size(Data.size());
-    return !Is_Usual && File_DvDif::Blocks_Find(Data) == Data.size();
+    const auto Is_Tape = [](const Gxf_Track& Track) { return Track.Parser && Track.Parser->Is_All_Wanted(); };
+    const auto Is_Frame = [&](const Gxf_Track& Track) { return Track.Frame_Size == Data.size() && Is_Tape(Track); };
+    const auto& Told = Tracks[Id_Told];
+    if (Is_Frame(Told))
+        return Id_Told;
+    if (const auto Owner = std::ranges::find_if(Tracks, Is_Frame); Owner != std::end(Tracks))
+        return static_cast<size_t>(Owner - std::begin(Tracks));
+    const bool Is_Sound =
+        Is_Tape(Told) && !Is_Dv_Frame_Size(Data.size()) && File_DvDif::Blocks_Find(Data) == Data.size();
+    return Is_Sound ? Track_Count : Id_Told;
 }
 
 /// The frames whose packets began in what was passed over, by the fields that are missing.

@@ -53,7 +53,7 @@ private:
     void Media_Packet_Read();
     bool Packet_Seek();
     uint32_t Frame_Fields() const { return Fields_Per_Frame == 1 ? 1 : 2; }
-    bool Is_Foreign(const Gxf_Track& Track) const;
+    size_t Packet_Track(size_t Id_Told) const;
     void Lost_Frames_Feed(Gxf_Track& Track, int64_t Fields);
     void Names_Join();
     void Track_Finish(size_t Id);
