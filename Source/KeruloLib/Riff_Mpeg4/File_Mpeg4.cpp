@@ -178,10 +178,7 @@ void File_Mpeg4::Span_Header_Read()
     }
 
     auto Code = Buffer_Read_Int32BE();
-    // Damage may begin or end within the header; these are never large, nor do they last up to the end of the file.
-    constexpr uint64_t Short_Size_Maximum = 0x1000000;
-    const bool Is_Short = Code == Element_Code("moof").Value || Code == Element_Code("wide").Value;
-    const bool Is_Spoiled = Name_Is_Spoiled(Code) || (Is_Short && (!Size || Size > Short_Size_Maximum));
+    const bool Is_Spoiled = Header_Is_Spoiled(Code, Size);
     if (Is_Top && Is_Spoiled)
     {
         Code = 0;
@@ -194,13 +191,9 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
-    // Deeper ones may have numbers for names, and a zero at the end of their list.
-    const bool Is_Track = Span_Level == 3 && Span_Code_At(1) == Element_Code("moov").Value;
-    const bool Is_Of_Track = Span_Level > 3 && Span_Code_At(2) == Element_Code("trak").Value && Code >> 24;
-    const bool Is_Of_Movie = Is_Top ? !Header_Met || !Media_Met : Is_Track || Is_Of_Track;
     if (!Size && !Code)
         Damage_Note();
-    else if (Is_Accepted() && Is_Of_Movie && Is_Spoiled)
+    else if (Is_Accepted() && Is_Spoiled && Is_Of_Movie(Code))
         Header_Damaged = true;
     if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
     {

@@ -30,6 +30,25 @@ bool File_Mpeg4::Name_Is_Spoiled(uint64_t Code)
     return false;
 }
 
+/// Damage may begin or end within the header. Some atoms are never large, nor do they last up to the end of the file.
+bool File_Mpeg4::Header_Is_Spoiled(uint32_t Code, uint64_t Size)
+{
+    constexpr uint64_t Short_Size_Maximum = 0x1000000;
+    const bool Is_Short = Code == Element_Code("moof").Value || Code == Element_Code("wide").Value;
+    return Name_Is_Spoiled(Code) || (Is_Short && (!Size || Size > Short_Size_Maximum));
+}
+
+/// Whether the atom that begins here is one of those that tell of the media data, which have no numbers for names. The
+/// others may, or end their list with a zero.
+bool File_Mpeg4::Is_Of_Movie(uint32_t Code) const
+{
+    if (Span_Level == 2)
+        return !Header_Met || !Media_Met;
+    if (Span_Level == 3)
+        return Span_Code_At(1) == Element_Code("moov").Value;
+    return Span_Code_At(2) == Element_Code("trak").Value && Code >> 24;
+}
+
 /// Zeros stand where an atom should begin. When that is the beginning of the file its name tells what it was.
 void File_Mpeg4::Damage_Note()
 {

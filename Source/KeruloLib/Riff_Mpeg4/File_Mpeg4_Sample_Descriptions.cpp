@@ -96,10 +96,7 @@ void File_Mpeg4::Sample_Entry_Video()
         Buffer_Skip_Bytes(std::min<size_t>(32, Span_Left()));
 
     if (Name_Is_Spoiled(Span_Code))
-    {
-        Header_Damaged = true;
-        return;
-    }
+        return; // the media data may tell
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
     Codec_Set(Code, Code == u"mp4v");
     Picture_Size_Set(Width, Height);
