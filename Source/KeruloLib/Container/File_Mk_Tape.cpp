@@ -156,11 +156,10 @@ size_t File_Mk::Element_Search(std::string_view Bytes, size_t Begin, bool Is_All
 /// A file that begins with lost sectors is known by the frames of DV that come later.
 bool File_Mk::File_Header_Probe()
 {
-    constexpr size_t Sector_Size = 512;
     constexpr size_t Search_Size = 1000 * 1024;
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
-    const auto Zeros = std::min(Bytes.find_first_not_of('\0'), Bytes.size());
-    if (!Settings->DvDif_Analysis_Read() || (Zeros < Sector_Size && Zeros < Bytes.size()))
+    const auto Zeros = Zeros_Count({Buffer_Data, Buffer_Length});
+    if (!Settings->DvDif_Analysis_Read() || (Zeros < Lost_Sector_Size && Zeros < Bytes.size()))
         return true;
 
     const bool Is_All = Buffer_Origin + Buffer_Length >= Input_Size;

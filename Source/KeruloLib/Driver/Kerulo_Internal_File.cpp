@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Driver/File__MultipleParsing.h"
 #include "KeruloLib/Driver/Parser_Registry.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Settings/Event.h"
 #include "TobalLib/Disk_Directory.h"
 #include "TobalLib/Disk_File.h"
@@ -32,25 +33,23 @@ Text_String Parser_By_Extension(const Text_String& Name)
     return {};
 }
 
-constexpr size_t Sector_Size = 512;
-
 /// Lost sectors of flash memory read as 0xFF, others as zeros. The parsers know how a file goes on behind zeros.
 void Beginning_Clear(std::span<uint8_t> Bytes)
 {
     const auto End = std::ranges::find_if(Bytes, [](uint8_t Byte) { return Byte != 0xFF; });
     const auto Blank = static_cast<size_t>(End - Bytes.begin());
-    std::ranges::fill(Bytes.first(Blank / Sector_Size * Sector_Size), 0);
+    std::ranges::fill(Bytes.first(Blank / Lost_Sector_Size * Lost_Sector_Size), 0);
 }
 
 /// Whether nothing is left of the sector where a file of that name says what it is.
 bool Beginning_Is_Lost(Disk_File& File, const Text_String& Name)
 {
-    std::array<uint8_t, Sector_Size> Sector;
+    std::array<uint8_t, Lost_Sector_Size> Sector;
     if (Parser_By_Extension(Name).empty() || !File.Position_Move(0) ||
         File.Bytes_Read(Sector.data(), Sector.size()) != Sector.size())
         return false;
     Beginning_Clear(Sector);
-    return std::ranges::all_of(Sector, [](uint8_t Byte) { return !Byte; });
+    return Zeros_Count(Sector) == Sector.size();
 }
 }
 

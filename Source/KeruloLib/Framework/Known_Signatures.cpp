@@ -53,3 +53,8 @@ bool Holder_Signature_Check(std::span<const uint8_t> Bytes)
     return std::ranges::any_of(Signatures, [&](std::string_view Signature) { return Text.starts_with(Signature); }) ||
            Tar_Header_Check(Bytes);
 }
+
+size_t Zeros_Count(std::span<const uint8_t> Bytes)
+{
+    return static_cast<size_t>(std::ranges::find_if(Bytes, [](uint8_t Byte) { return Byte; }) - Bytes.begin());
+}

@@ -1,6 +1,7 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Video/File_Mpegv.h"
@@ -105,9 +106,7 @@ File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position)
 /// Where the first sectors of a tape were lost the next packet may stand behind a whole frame.
 bool File_Gxf::File_Header_Probe()
 {
-    constexpr std::array<uint8_t, 512> Sector = {};
-    if (Settings->DvDif_Analysis_Read() && Buffer_Length >= Sector.size() &&
-        std::memcmp(Buffer_Data, Sector.data(), Sector.size()) == 0)
+    if (Settings->DvDif_Analysis_Read() && Zeros_Count({Buffer_Data, Buffer_Length}) >= Lost_Sector_Size)
         Sync_Budget = 1024 * 1024;
     return true;
 }

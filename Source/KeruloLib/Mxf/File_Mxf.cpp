@@ -143,16 +143,14 @@ size_t File_Mxf::Zeros_Begin() const
     constexpr size_t Zeros_Maximum = 768 * 1024;
     if (Path_Extension_Copy(Input_Name).Case_Lower() != u"mxf")
         return 0;
-    const auto* const End = Buffer_Data + std::min(Buffer_Length, Zeros_Maximum);
-    return static_cast<size_t>(std::find_if(Buffer_Data, End, [](uint8_t Byte) { return Byte; }) - Buffer_Data);
+    return Zeros_Count({Buffer_Data, std::min(Buffer_Length, Zeros_Maximum)});
 }
 
 /// When nothing is left of the header metadata there is the essence.
 bool File_Mxf::Dv_Follows(size_t Zeros) const
 {
-    constexpr size_t Sector_Size = 512;
     const std::span Rest(Buffer_Data + Zeros, Buffer_Length - Zeros);
-    return Zeros >= Sector_Size && File_DvDif::Blocks_Find(Rest) < Rest.size();
+    return Zeros >= Lost_Sector_Size && File_DvDif::Blocks_Find(Rest) < Rest.size();
 }
 
 // ---- Elements
