@@ -41,7 +41,6 @@ public:
     };
     using Runs = std::vector<std::pair<uint32_t, uint32_t>>; ///< numbers of samples, and a value for each
 
-    static constexpr uint32_t TimeScale = 25000;
     static constexpr size_t Frames_Per_Chunk = 3;
 
     explicit Mov_File(std::vector<std::string> Track_Frames)
@@ -133,6 +132,7 @@ public:
     }
 
     std::vector<std::string> Frames;
+    uint32_t TimeScale = 25000;
     Runs Durations;
     std::vector<uint32_t> Fragment_Times; ///< of each fragment's first sample
     std::string Codec = "dvcp";

@@ -117,7 +117,7 @@ void File_Mpeg4::Samples_Map()
         if (Dv)
         {
             Dv->Samples_Empty = Samples_Empty(Table.Sizes);
-            Dv->Stts_Ranges = Mpeg4_Frame_Spacing(std::exchange(Table.Durations, {}), Track.TimeScale).Uneven;
+            Dv->Stts_Ranges = Mpeg4_Frame_Spacing(std::exchange(Table.Durations, {}), Track.TimeScale, true).Uneven;
             Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
             Durations_Doubt(Dv->Stts_Ranges, Mpeg4_Sample_Table::Range_Of(Table.Sizes).Count);
         }

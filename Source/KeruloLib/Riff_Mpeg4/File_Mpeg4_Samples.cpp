@@ -167,7 +167,7 @@ void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
     if (!Media_TimeScale)
         return;
 
-    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale);
+    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale, Stream_Field_Get(Video_Format) == u"DV");
     if (Spacing.Frame != 0 && Spacing.Is_Constant())
     {
         if (!Spacing.Uneven.empty())

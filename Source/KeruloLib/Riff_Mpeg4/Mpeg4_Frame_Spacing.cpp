@@ -33,7 +33,7 @@ uint32_t Duration_Usual(const Value_Runs& Durations)
 }
 }
 
-Mpeg4_Frame_Spacing::Mpeg4_Frame_Spacing(const Value_Runs& Durations, uint32_t TimeScale)
+Mpeg4_Frame_Spacing::Mpeg4_Frame_Spacing(const Value_Runs& Durations, uint32_t TimeScale, bool Is_Dv)
 {
     const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
     Sample_Count = Range.Count;
@@ -41,27 +41,37 @@ Mpeg4_Frame_Spacing::Mpeg4_Frame_Spacing(const Value_Runs& Durations, uint32_t T
     if (!Usual)
         return;
     const auto Scale = static_cast<double>(TimeScale);
-    const auto Tolerance = std::max(Scale / 1000, 1.0);
+    const auto Tolerance = std::min(std::max(Scale / 1000, 1.0), 0.501 * Usual);
     Frame_Try(Durations, Usual, Tolerance);
 
+    // Where rounding reaches half a frame, dropped frames can pass for that of a lower rate. A tape has none such.
+    const bool Is_Rate_Fixed = Is_Dv && 2 * Tolerance >= Usual;
+
     // Rounded durations don't tell the exact one. It is that of a usual rate, or their mean.
-    constexpr double Rates[] = {24000 / 1001.0, 24, 25, 30000 / 1001.0, 30, 50, 60000 / 1001.0, 60};
+    constexpr double Rates[] = {24000 / 1001.0, 24, 25, 29.97, 30000 / 1001.0, 30, 50, 60000 / 1001.0, 60};
     for (const double Rate : Rates)
-        if (std::abs(Scale / Rate - Usual) <= Tolerance)
-            Frame_Try(Durations, Scale / Rate, Tolerance);
-    if (Range.Count > 1)
+    {
+        if (std::abs(Scale / Rate - Usual) > Tolerance || (Is_Rate_Fixed && Rate < 25 && Scale >= 25))
+            continue;
+        Frame_Try(Durations, Scale / Rate, Tolerance);
+        if (Usual == 1 && Scale > Rate)
+            Frame_Try(Durations, Scale / Rate, Tolerance, true);
+    }
+    if (Range.Count > 1 && !Is_Rate_Fixed)
         Frame_Try(Durations,
             static_cast<double>(Range.Total - Durations.back().Value) / static_cast<double>(Range.Count - 1),
             Tolerance);
 }
 
 /// Takes the duration when fewer samples are uneven with it, or the even ones come closer.
-void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidate, double Tolerance)
+///
+/// Shifted, the track is a piece cut from another one, and its first long sample is taken for rounding wherever it
+/// stands. That counts like an uneven one: it may be a dropped frame unless the next ones confirm it.
+void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidate, double Tolerance, bool Is_Shifted)
 {
     constexpr double Rounding = 1e-6;
     std::vector<Stts_Range> Found;
-    uint64_t Found_Count = 0;
-    double Found_Deviation = 0;
+    uint64_t Found_Count = Is_Shifted;
     const auto Add = [&](uint64_t First, uint64_t End, uint64_t Frames) {
         Found_Count += End - First;
         if (First < End && !Found.empty() && Found.back().End_Frame == First && Found.back().Frames == Frames)
@@ -72,6 +82,13 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
 
     uint64_t First = 0;
     double Offset = 0; // of the next sample, from where it should begin
+    if (Is_Shifted)
+    {
+        const auto Short = Durations.front().Value == 1 ? Durations.front().Count : 0;
+        Offset = std::min(Short * (Candidate - 1), 1.0) - 0.5;
+    }
+    double Earliest = Offset;
+    double Latest = Offset;
     for (const auto& [Count, Duration] : Durations)
     {
         const auto Offset_After = [&](double Frames) { return Offset + Count * (Duration - Frames * Candidate); };
@@ -80,7 +97,8 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
         if (const auto Next = Offset_After(1); Is_Even(Next))
         {
             Offset = Next;
-            Found_Deviation = std::max(Found_Deviation, std::abs(Offset));
+            Earliest = std::min(Earliest, Offset);
+            Latest = std::max(Latest, Offset);
         }
         else
         {
@@ -95,10 +113,10 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
         }
         First = End;
     }
-    if (Found_Count > Uneven_Count || (Found_Count == Uneven_Count && Found_Deviation >= Deviation))
+    if (Found_Count > Uneven_Count || (Found_Count == Uneven_Count && Latest - Earliest >= Spread))
         return;
     Frame = Candidate;
     Uneven = std::move(Found);
     Uneven_Count = Found_Count;
-    Deviation = Found_Deviation;
+    Spread = Latest - Earliest;
 }

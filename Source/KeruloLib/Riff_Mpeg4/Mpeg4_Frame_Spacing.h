@@ -7,10 +7,10 @@
 ///
 /// Times are rounded to the time scale of the track, and to that of the file it was copied from: NTSC has frames of 20
 /// and 21 units at a scale of 600. A sample is even when it begins where evenly spaced frames would, but for a
-/// millisecond or, where that is coarser, one unit.
+/// millisecond or, where that is coarser, one unit; but never for more than half a frame.
 struct Mpeg4_Frame_Spacing
 {
-    Mpeg4_Frame_Spacing(const Mpeg4_Sample_Table::Value_Runs& Durations, uint32_t TimeScale);
+    Mpeg4_Frame_Spacing(const Mpeg4_Sample_Table::Value_Runs& Durations, uint32_t TimeScale, bool Is_Dv);
 
     /// Whether nothing but the last frame stays longer, or not as long.
     bool Is_Constant() const { return Uneven.empty() || Uneven.front().First_Frame + 1 == Sample_Count; }
@@ -19,9 +19,10 @@ struct Mpeg4_Frame_Spacing
     std::vector<Stts_Range> Uneven; ///< samples behind which the next one begins elsewhere
 
 private:
-    void Frame_Try(const Mpeg4_Sample_Table::Value_Runs& Durations, double Candidate, double Tolerance);
+    void Frame_Try(
+        const Mpeg4_Sample_Table::Value_Runs& Durations, double Candidate, double Tolerance, bool Is_Shifted = false);
 
     uint64_t Sample_Count = 0;
     uint64_t Uneven_Count = UINT64_MAX;
-    double Deviation = 0; ///< the largest one of an even sample
+    double Spread = 0; ///< between the even samples that come earliest and latest
 };

@@ -133,6 +133,42 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
         }
 }
 
+/// Where a unit of the time scale is a frame, a long sample is rounding or stands for a frame that was dropped.
+TEST(File_Mpeg4, Rounding_Is_Half_A_Frame_At_The_Most)
+{
+    const struct
+    {
+        const char* Name;
+        uint32_t TimeScale;
+        Mov_File::Runs Durations;
+        std::vector<size_t> Before_Drop;
+    } Cases[] = {
+        {"PAL", 25, {{59, 1}, {1, 2}, {139, 1}}, {59}},
+        {"PAL, in the middle", 25, {{99, 1}, {1, 2}, {99, 1}}, {99}},
+        {"PAL, as if it were film", 25, {{12, 1}, {1, 2}, {8, 1}}, {12}},
+        {"PAL in fields", 50, {{99, 2}, {1, 4}, {99, 2}}, {99}},
+        {"sound PAL", 30, {{2, 1}, {1, 2}, {4, 1}, {1, 2}, {4, 1}, {1, 2}, {2, 1}}, {}},
+        {"NTSC", 30, {{59, 1}, {1, 2}, {139, 1}}, {59}},
+        {"NTSC, with rounding", 30, {{59, 1}, {1, 2}, {438, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {59}},
+        {"sound NTSC", 30, {{499, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {}},
+        {"a piece of it", 30, {{199, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {}},
+        {"a piece with a loss", 30, {{9, 1}, {1, 2}, {300, 1}, {1, 2}, {697, 1}, {1, 2}, {9, 1}}, {310}},
+    };
+    const auto Frame = Dv_Frame({}, 0).Bytes.substr(0, 960); // its beginning is enough
+    for (const auto& Case : Cases)
+    {
+        size_t Samples = 0;
+        for (const auto& [Count, Duration] : Case.Durations)
+            Samples += Count;
+        Mov_File File(std::vector(Samples, Frame));
+        File.TimeScale = Case.TimeScale;
+        File.Durations = Case.Durations;
+        const auto Events = Dv_Analysis<File_Mpeg4>(File.Bytes(Layout::Header_First)).Events;
+        EXPECT_EQ(Frames_With(Events, "stts"), Case.Before_Drop) << Case.Name;
+        EXPECT_EQ(std::ranges::count(Events, '\n'), Samples + Case.Before_Drop.size()) << Case.Name;
+    }
+}
+
 TEST(File_Mpeg4, Media_Data_Is_Read_Once)
 {
     const auto Frames = Dv_Frames_Spoiled(6);
@@ -271,6 +307,8 @@ TEST(File_Mpeg4, Descriptions)
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
         {"-f lavfi -i sine=sample_rate=16000 -t 1 -c:a libspeex", "mov", {"Audio 0 Format=Speex"}},
         {"-f lavfi -i sine -t 1 -c:a adpcm_ms", "mov", {"Audio 0 Format=ADPCM", "Audio 0 StreamSize=22528"}},
+        {"-f lavfi -i testsrc2=size=64x48:rate=24 -t 10 -c:v mpeg4 -video_track_timescale 30", "mp4",
+            {"Video 0 FrameRate=24.000", "Video 0 FrameRate_Mode=CFR"}},
         // Longer than what the parser of the track gets to see.
         {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video -tag:v hdv3", "mov",
             {"Video 0 Duration=14000", "Video 0 Format=MPEG Video", "Video 0 Colorimetry=4:2:0"}},
