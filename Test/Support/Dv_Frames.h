@@ -111,6 +111,12 @@ public:
         });
     }
 
+    /// The header blocks say 525/60, whatever the frame is.
+    void Headers_Say_525()
+    {
+        Blocks_Each(0, [](uint8_t* Block) { Block[3] &= 0x7F; });
+    }
+
     /// Nothing was read.
     void Blocks_Clear(size_t First, size_t Count)
     {

@@ -6,6 +6,8 @@
 
 void DvDif_Frame_Queue::Add(const DvDif_Frame_Record& Frame)
 {
+    if (Frame.System->Is_50)
+        Doubts_Settle(*Frame.System);
     Frames.push_back(Frame);
     if (Frame.Is_System_Told && !std::exchange(Is_System_Told, true))
         System_Tell(*Frame.System);
@@ -13,7 +15,7 @@ void DvDif_Frame_Queue::Add(const DvDif_Frame_Record& Frame)
         Frame_Settle(Frames.back());
 
     Is_Given_Up |= Frames.size() > Frames_Maximum;
-    if (Is_Given_Up || (Is_System_Told && !(Audio_Lost & ~Audio_Valid)))
+    if (Is_Given_Up || (Is_System_Told && !Frame.May_Be_50 && !(Audio_Lost & ~Audio_Valid)))
         Release(1);
 }
 
@@ -33,6 +35,17 @@ void DvDif_Frame_Queue::Release(size_t Kept)
         if (!Frame.Is_System_Told)
             Frame.Sta_Counts = {}; // the stream doesn't follow the standard, so they may be anything
         Receive(Frame, Frames.size() == 1 && !Kept);
+    }
+}
+
+/// The last frames, whose headers were doubted, are of this system.
+void DvDif_Frame_Queue::Doubts_Settle(const DvDif_System& System)
+{
+    for (auto Frame = Frames.rbegin(); Frame != Frames.rend() && std::exchange(Frame->May_Be_50, false); ++Frame)
+    {
+        Frame->System = &System;
+        if (Is_System_Told)
+            Frame_Settle(*Frame);
     }
 }
 

@@ -22,6 +22,7 @@ public:
     static constexpr size_t Frames_Maximum = 500'000;
 
 private:
+    void Doubts_Settle(const DvDif_System& System);
     void System_Tell(const DvDif_System& System);
     void Frame_Settle(DvDif_Frame_Record& Frame);
     void Release(size_t Kept);

@@ -104,6 +104,7 @@ struct DvDif_Frame_Record
     const DvDif_System* System = &DvDif_Systems[0];
     bool Is_System_Told = false; ///< by a VAUX source pack of the stream
     bool Is_Cut_Blindly = false; ///< the frame was begun before one came
+    bool May_Be_50 = false;      ///< against its headers, by its source packs or by its sequences
     bool Is_Second_Pair = false; ///< it begins with the second pair of DIF channels
     bool Has_Data = false;       ///< not only NULL blocks
     bool Has_Gap = false;        ///< some bytes are no DV

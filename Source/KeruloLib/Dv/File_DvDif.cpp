@@ -60,7 +60,7 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
 
 void File_DvDif::Header_Block(const uint8_t* Data)
 {
-    Is_50 = Data[0] & 0x80;
+    Is_50 = (Data[0] & 0x80) || (Headers_Overruled && Pack_Is_50);
     Apt = Data[1] & 0x07;
     Tf1 = Data[2] & 0x80;
     Tf2 = Data[3] & 0x80;
@@ -87,6 +87,17 @@ void File_DvDif::System_Follow(uint8_t Told)
         Fsc_Seen = Fsp_Zero_Seen = false;
         System_Update();
     }
+}
+
+/// A frame goes on behind its tenth sequence. When the source packs say 50 Hz too it is PAL: some recorders write the
+/// headers of 525/60 on it.
+void File_DvDif::Headers_Overrule()
+{
+    if (Is_50 || !Pack_Is_50)
+        return;
+    Is_50 = Headers_Overruled = true;
+    System_Told |= 0x20;
+    System_Update();
 }
 
 void File_DvDif::System_Update()

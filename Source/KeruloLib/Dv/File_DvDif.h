@@ -152,10 +152,14 @@ private:
     bool Is_System_Told() const { return System_Told != System_Unset; }
     void System_Update();
     void System_Follow(uint8_t Told);
+    void Headers_Overrule();
 
     const DvDif_System* System = &DvDif_System_Find(false, DvDif_System::Signal_Unknown, false, false);
     uint8_t System_Told = System_Unset; ///< system bit and signal type of the VAUX source packs
-    bool Is_50 = false;                 ///< as the headers say
+    bool Is_50 = false;                 ///< as the headers say, unless they are overruled
+    bool Pack_Is_50 = false;            ///< as the last source pack says
+    bool Surplus_Seen = false;          ///< a frame had more sequences than its headers say
+    bool Headers_Overruled = false;     ///< by both
     bool Fsc_Seen = false;              ///< there are two DIF channels, or more
     bool Fsp_Zero_Seen = false;         ///< and two pairs of them
     uint8_t System_Other = 0;           ///< that the last source packs told, and how many of them

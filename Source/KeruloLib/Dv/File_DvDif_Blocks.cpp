@@ -269,7 +269,10 @@ void File_DvDif::Rest_Read()
 
 void File_DvDif::Null_Block_Read()
 {
-    if (!Is_Sampled && Frame_Open && Frame.Blocks >= System->Frame_Blocks())
+    const auto Is_Complete = [this] { return !Is_Sampled && Frame_Open && Frame.Blocks >= System->Frame_Blocks(); };
+    if (!Frames_Found && Is_Complete())
+        Headers_Overrule(); // no frame has shown yet how many sequences they have
+    if (Is_Complete())
         Frame_Begin(); // this was its header
     Order_Lost = true;
     if (!Frame_Open)
@@ -310,6 +313,11 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
         System_Update();
     }
     Dseq = Id >> 4;
+    if (Dseq >= System->Sequences())
+    {
+        Surplus_Seen = true;
+        Headers_Overrule();
+    }
     if (Analysis_Enabled && !Is_Sampled)
     {
         if (!Frame_Open)
@@ -571,6 +579,7 @@ void File_DvDif::Frame_Add(DvDif_Frame_Record& Found)
     Frames_Found++;
     Found.System = System;
     Found.Is_System_Told = Is_System_Told();
+    Found.May_Be_50 = !Is_50 && (Is_System_Told() ? Pack_Is_50 : Surplus_Seen);
     Frames.Add(Found);
 }
 

@@ -65,12 +65,15 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
 
 void File_DvDif::Vaux_Source_Pack(const uint8_t* Payload)
 {
+    Pack_Is_50 = Payload[2] & 0x20;
     if (Is_System_Told())
         return;
     if (!Header_Blocks_Seen)
-        Is_50 = Payload[2] & 0x20;
+        Is_50 = Pack_Is_50;
     System_Told = Payload[2] & 0x3F;
     System_Update();
+    if (Surplus_Seen)
+        Headers_Overrule();
 }
 
 void File_DvDif::Vaux_Control_Pack(const uint8_t* Payload)

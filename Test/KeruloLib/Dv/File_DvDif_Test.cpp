@@ -217,6 +217,53 @@ TEST(File_DvDif, A_Tape_May_Go_On_In_Another_System)
         }
 }
 
+/// The source packs and the number of the sequences outvote the headers; neither does it alone.
+TEST(File_DvDif, Pal_With_The_Headers_Of_Ntsc)
+{
+    const auto In_First = [](size_t Count, const std::function<void(Dv_Frame&)>& Change) -> Dv_Frame_Change {
+        return [=](size_t Number, Dv_Frame& Frame) {
+            if (Number < Count)
+                Change(Frame);
+        };
+    };
+    const Dv_Format Ntsc = {.Is_50 = false, .Timecode = {9, 0, 0, 0, true}};
+    const struct
+    {
+        const char* Name;
+        Dv_Frame_Change Change;
+        std::string Before = {};
+        std::string After = {};
+    } Cases[] = {
+        {"sound", In_First(0, {})},
+        {"damaged", Frame_Spoil},
+        {"last sequences missing", In_First(2, [](Dv_Frame& Frame) { Frame.Bytes.resize(120000); })},
+        {"last sequences NULL", In_First(1, [](Dv_Frame& Frame) { Frame.Blocks_Clear(1500, 300); })},
+        {"blank at first", In_First(30, &Dv_Frame::Vaux_Lose)},
+        {"between NTSC", In_First(0, {}), Dv_Stream_Make(Ntsc, 8), Dv_Stream_Make(Ntsc, 32)},
+    };
+    for (const auto& Case : Cases)
+    {
+        const auto Tape_Make = [&](bool Is_Mislabelled) {
+            return Case.Before + Dv_Stream_Make({.Recording = true}, 40, [&](size_t Number, Dv_Frame& Frame) {
+                if (Is_Mislabelled)
+                    Frame.Headers_Say_525();
+                Case.Change(Number, Frame);
+            }) + Case.After;
+        };
+        const Analysis Expected(Tape_Make(false));
+        const Analysis Found(Tape_Make(true));
+        EXPECT_EQ(Found.Frames, Expected.Frames) << Case.Name;
+        EXPECT_EQ(Found.Description(), Expected.Description()) << Case.Name;
+    }
+
+    const auto Sound = Dv_Stream_Make(Ntsc, 40);
+    auto Misleading = Sound;
+    for (size_t Sequence = 0; Sequence < Sound.size(); Sequence += File_DvDif::Sequence_Size)
+        for (size_t Block = 3; Block < 6; Block++)
+            Misleading[Sequence + Block * File_DvDif::Block_Size + 6] |= 0x20; // 50 Hz, says the source pack
+    EXPECT_EQ(Analysis(Misleading).Frames, Analysis(Sound).Frames);
+}
+
 TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
 {
     const std::string Stream = Dv_Stream_Make({.Recording = true}, 15, Frame_Spoil);
