@@ -445,6 +445,8 @@ TEST(File_DvDif, Marks_Follow_The_Sequence)
         {false, // drop-frame from the second frame on
             {{{0, 0, 59, 28, false}, {}, 3}, {{0, 0, 59, 29, true}, {}, 4}, {{0, 1, 0, 2, true}, {}, 5}},
             "0 3 59:28 0d 3\n1 10 59;29 0d 4\n2 3 60;2 0d 5\n"},
+        {false, // every tenth minute has all its numbers
+            {{{0, 9, 59, 29, true}, {}, 3}, {{0, 10, 0, 0, true}, {}, 4}}, "0 3 599;29 0d 3\n1 3 600;0 0d 4\n"},
         {false, // no timecode was recorded
             {{{}, {}, 0}, {{}, {}, 0}, {{}, {}, 0}}, "0 3 0:0 0d 0\n1 10 0:0 0d 0\n2 3 0:0 0d 0\n"},
     };
