@@ -182,7 +182,7 @@ private:
     Element_Place Element_At(std::string_view Bytes) const;
     Element_Check Element_Is_Certain(std::string_view Bytes, bool Is_All) const;
     Element_Check Element_Is_Other(std::string_view Bytes, bool Is_All, uint64_t& Length) const;
-    size_t Element_Search(std::string_view Bytes, size_t Begin, bool Is_All) const;
+    size_t Element_Search(std::string_view Bytes, size_t Begin, size_t Limit, bool Is_All) const;
     void Tape_Header_Read(std::string_view Bytes);
     uint64_t Block_Length(std::string_view Bytes, const Element_Place& Place, bool Is_All);
     void Gap_Keep();

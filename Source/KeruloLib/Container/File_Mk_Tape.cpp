@@ -140,9 +140,9 @@ File_Mk::Element_Check File_Mk::Element_Is_Other(std::string_view Bytes, bool Is
 }
 
 /// The next place where an element may begin that isn't there by chance, or up to where there is none.
-size_t File_Mk::Element_Search(std::string_view Bytes, size_t Begin, bool Is_All) const
+size_t File_Mk::Element_Search(std::string_view Bytes, size_t Begin, size_t Limit, bool Is_All) const
 {
-    const size_t End = Is_All ? Bytes.size() : Bytes.size() - std::min(Bytes.size(), Lookahead - 1);
+    const size_t End = std::min(Limit, Is_All ? Bytes.size() : Bytes.size() - std::min(Bytes.size(), Lookahead - 1));
     for (size_t Offset = Begin; Offset < End; Offset++)
     {
         const auto Id = static_cast<uint8_t>(Bytes[Offset]);
@@ -220,7 +220,7 @@ void File_Mk::Tape_Header_Read(std::string_view Bytes)
     if (Check == Element_Check::Bad)
     {
         Span_Code_Set(Filler);
-        Span_Length_Set(Element_Search(Bytes, 1, Is_All));
+        Span_Length_Set(Element_Search(Bytes, 1, Bytes.size(), Is_All));
         return;
     }
 
@@ -249,7 +249,7 @@ uint64_t File_Mk::Block_Length(std::string_view Bytes, const Element_Place& Plac
     const auto Within = Bytes.substr(0, std::min<uint64_t>(Bytes.size(), Place.Length));
     for (size_t Offset = Place.Frame_Offset; Offset < Within.size(); Offset++)
     {
-        Offset = Element_Search(Bytes, Offset, Is_All);
+        Offset = Element_Search(Bytes, Offset, Within.size(), Is_All);
         if (Offset >= Within.size())
             break;
         switch (Element_Is_Certain(Bytes.substr(Offset), Is_All))
