@@ -184,10 +184,8 @@ void File_Mpeg4::Span_Header_Read()
         Code = 0;
         Size = Fragment_Offset ? 0 : Size;
     }
-    auto Length = Size;
-    if (Size == 1)
-        Length = Buffer_Read_Int64BE();
-    else if (Size < 8)
+    auto Length = Size == 1 ? Buffer_Read_Int64BE() : Size;
+    if (Size == 1 ? !Length : Size < 8)
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
