@@ -75,6 +75,7 @@ private:
     bool Essence_Is_Wanted(const Essence& Track) const;
     bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
     uint64_t Essence_Size_Usual(uint32_t Number) const;
+    void Dv_Number_Note(uint32_t Number);
     uint32_t Dv_Number();
     bool Essence_End_Check();
 
@@ -108,6 +109,7 @@ private:
 
     std::map<UInt128, Mxf_Set> Sets;
     UInt128 Preface;
+    uint32_t Dv_Number_Told = 0;        ///< by the first track that is DV
     std::map<uint16_t, uint8_t> Primer; ///< the items of MPEG video descriptors, by the tags they have in this file
     size_t Streams_Described = 0;       ///< pictures and sound that have a descriptor
 

@@ -184,15 +184,20 @@ uint64_t File_Mxf::Essence_Size_Usual(uint32_t Number) const
     return Track != Essences.end() && Track->second.Is_Dv && !Track->second.Is_Clip ? Track->second.Size : Unknown;
 }
 
+void File_Mxf::Dv_Number_Note(uint32_t Number)
+{
+    if (!Dv_Number_Told && Number >> 24 == Item_Dv)
+        Dv_Number_Told = Number;
+}
+
 /// Of the track that is DV, for a frame that doesn't tell.
 uint32_t File_Mxf::Dv_Number()
 {
     for (const auto& [Number, Track] : Essences)
         if (Track.Is_Dv)
             return Number;
-    for (const auto& [Uid, Set] : Sets)
-        if (Set.Track_Number >> 24 == Item_Dv)
-            return Set.Track_Number;
+    if (Dv_Number_Told)
+        return Dv_Number_Told;
     return Number_Guessed = 0x18010101;
 }
 

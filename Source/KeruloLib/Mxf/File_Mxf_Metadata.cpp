@@ -83,6 +83,7 @@ void File_Mxf::Set_Read()
         Preface = Uid;
     Items_Each([&](uint16_t Tag) { Item_Read(Tag, Set); });
     Streams_Described += Set.Is_Picture || Set.Is_Sound;
+    Dv_Number_Note(Set.Track_Number);
 }
 
 template<class Visitor>
