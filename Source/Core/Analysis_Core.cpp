@@ -95,12 +95,10 @@ void Analysis_Core::Frame_Add(const Event_DvDif_Frame& Event)
         File_Frames_List[File_Current]->Add(Event);
 }
 
-/// Of the first DV stream of a file, whose statistics are those that the library tells.
 void Analysis_Core::Totals_Set(const DvDif_Totals& Totals)
 {
     const std::scoped_lock Scope(Records_Lock);
-    if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current] &&
-        !File_Frames_List[File_Current]->Totals.Frames)
+    if (File_Current < File_Frames_List.size() && File_Frames_List[File_Current])
         File_Frames_List[File_Current]->Totals = Totals;
 }
 
@@ -121,9 +119,29 @@ std::string Analysis_Core::General_Field(size_t File, const char16_t* Name) cons
     return Field(File, Stream_Kind::General, 0, Name);
 }
 
+std::vector<size_t> Analysis_Core::Dv_Videos(size_t File) const
+{
+    std::vector<size_t> Found;
+    const size_t Count = List_Handle->Field_By_Name(File, Stream_Kind::Video, 0, u"StreamCount").UInt64_Parse();
+    for (size_t Pos = 0; Pos < Count; Pos++)
+        if (Field(File, Stream_Kind::Video, Pos, u"Format") == "DV")
+            Found.push_back(Pos);
+    return Found;
+}
+
+/// The Video stream that the reports speak of: the one whose frames were analysed, or should have been.
+size_t Analysis_Core::Video_Reported(size_t File) const
+{
+    const auto Videos = Dv_Videos(File);
+    for (const size_t Pos : Videos)
+        if (!Field(File, Stream_Kind::Video, Pos, u"FrameCount_Speed").empty())
+            return Pos;
+    return Videos.empty() ? 0 : Videos.front();
+}
+
 std::string Analysis_Core::Video_Field(size_t File, const char16_t* Name) const
 {
-    return Field(File, Stream_Kind::Video, 0, Name);
+    return Field(File, Stream_Kind::Video, Video_Reported(File), Name);
 }
 
 std::string Analysis_Core::File_Names_Text()

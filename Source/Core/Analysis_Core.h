@@ -58,7 +58,25 @@ private:
 
     std::string Field(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const;
     std::string General_Field(size_t File, const char16_t* Name) const;
-    std::string Video_Field(size_t File, const char16_t* Name) const;
+    std::vector<size_t> Dv_Videos(size_t File) const; ///< the positions of the Video streams that are DV
+    size_t Video_Reported(size_t File) const;
+    std::string Video_Field(size_t File, const char16_t* Name) const; ///< of that stream
+
+    // Warnings
+    struct File_Warning
+    {
+        std::string_view Code;
+        std::string Text;
+    };
+    enum class Report_Form : uint8_t
+    {
+        Text,
+        Xml,
+        Xml_Without_Count, ///< of frames
+    };
+    std::vector<File_Warning> File_Warnings(size_t File, Report_Form Form) const;
+    std::string Frames_Unread_Text(size_t File) const;
+    bool Has_Dv_Track(size_t File) const;
 
     // Rows and plain texts
     /// Calls Use(const Frame_Row&) for each listed frame of a file, under the records lock.
@@ -71,9 +89,8 @@ private:
     int Level_Listed() const;
     std::string Verbosity_Text() const;
     std::string Closing_Stats(size_t File) const;
-    bool Has_Dv_Track(size_t File) const;
     void File_Header_Append(std::string& Target, size_t File);
-    void FrameCount_Check_Append(std::string& Target, size_t File, size_t File_Count);
+    void File_End_Append(std::string& Target, size_t File, size_t File_Count, std::string_view Said = {});
 
     // XML documents
     void Xml_File_Write(Xml_Writer& Xml, size_t File);

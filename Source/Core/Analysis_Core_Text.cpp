@@ -25,7 +25,8 @@ float Analysis_Core::Frame_Rate(size_t File) const
 {
     for (const char16_t* Name : {u"FrameRate_Original", u"FrameRate"})
     {
-        const float Rate = List_Handle->Field_By_Name(File, Stream_Kind::Video, 0, Name).Float32_Parse();
+        const float Rate =
+            List_Handle->Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), Name).Float32_Parse();
         if (Rate > 0)
             return Rate;
     }
@@ -70,45 +71,19 @@ std::string Analysis_Core::Closing_Stats(size_t File) const
     return {};
 }
 
-bool Analysis_Core::Has_Dv_Track(size_t File) const
-{
-    if (General_Field(File, u"Format") == "DV" || Video_Field(File, u"Format") == "DV")
-        return true;
-    for (size_t Pos = 0; Pos < 5; Pos++)
-        if (Field(File, Stream_Kind::Audio, Pos, u"MuxingMode") == "DV")
-            return true;
-    return false;
-}
-
 void Analysis_Core::File_Header_Append(std::string& Target, size_t File)
 {
     Target.append(General_Field(File, u"CompleteName")).append("\n\n");
 }
 
-void Analysis_Core::FrameCount_Check_Append(std::string& Target, size_t File, size_t File_Count)
+/// The file's warnings, but for what was said of it already, and the line before the next file.
+void Analysis_Core::File_End_Append(std::string& Target, size_t File, size_t File_Count, std::string_view Said)
 {
-    if (Video_Field(File, u"Format") == "DV")
-    {
-        const std::string Frame_Count = Video_Field(File, u"FrameCount");
-        if (!Frame_Count.empty() && Frame_Count != Video_Field(File, u"FrameCount_Speed"))
-            Target.append("\nWarning, frame count is maybe incoherant (reported by Kerulo: ")
-                .append(Frame_Count)
-                .append(")\n");
-    }
+    for (const File_Warning& Warning : File_Warnings(File, Report_Form::Text))
+        if (Warning.Text != Said)
+            Target.append("\n").append(Warning.Text).append("\n");
     if (File + 1 < File_Count)
         Target.append("\n").append(75, '*').append("\n\n");
-}
-
-std::string Analysis_Core::Frames_Lacking_Text(size_t File) const
-{
-    const std::string Name = General_Field(File, u"CompleteName");
-    if (Video_Field(File, u"Source_Info") == "Missing")
-        return "The video of this file lies in another one, which could not be read: " + Video_Field(File, u"Source");
-    if (General_Field(File, u"Read_Failure") == "All")
-        return "This file could not be read: " + Name;
-    if (!Has_Dv_Track(File))
-        return "This file does not appear to include a DV track.";
-    return Video_Field(File, u"FrameCount_Speed").empty() ? "No frame of this file could be read: " + Name : "";
 }
 
 std::string Analysis_Core::Summary_Text()
@@ -125,9 +100,7 @@ std::string Analysis_Core::Summary_Text()
         const std::string Lacking = Frames_Lacking_Text(File);
         Output.append(Lacking.empty() ? Line_Breaks_Fix(Closing_Stats(File)) : Lacking);
         Output.append("\n");
-        if (General_Field(File, u"Read_Failure") == "Parts")
-            Output.append("\nWarning, parts of this file could not be read\n");
-        FrameCount_Check_Append(Output, File, File_Count);
+        File_End_Append(Output, File, File_Count, Lacking);
     }
     return Output;
 }
@@ -147,7 +120,7 @@ std::string Analysis_Core::ByFrame_Text()
         Frame_Rows_Append(Output, File);
         if (Show_Closing_Stats)
             Output.append("\n").append(Line_Breaks_Fix(Closing_Stats(File)));
-        FrameCount_Check_Append(Output, File, File_Count);
+        File_End_Append(Output, File, File_Count);
     }
     return Output;
 }

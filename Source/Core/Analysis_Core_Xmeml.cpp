@@ -104,9 +104,10 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
 {
     const Text_String Complete_Name = List().Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName");
     const std::string File_Name = General_Field(File, u"FileName");
-    Text_String Rate = List().Field_By_Name(File, Stream_Kind::Video, 0, u"FrameRate_Original");
+    const size_t Video = Video_Reported(File);
+    Text_String Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate_Original");
     if (Rate.empty())
-        Rate = List().Field_By_Name(File, Stream_Kind::Video, 0, u"FrameRate");
+        Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate");
 
     Xml.Begin("clip", Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode()));
     Xml.Element("name", File_Name);

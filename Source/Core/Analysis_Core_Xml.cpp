@@ -168,21 +168,18 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
     {
         Held_Write(true);
         Xml.End();
+    }
 
-        const std::string Frame_Count = Video_Field(File, u"FrameCount");
-        const std::string Frame_Count_Speed = Video_Field(File, u"FrameCount_Speed");
-        if (!Frame_Count_Speed.empty())
-        {
-            Xml.Element("frames_count", Frame_Count_Speed);
-            if (Video_Field(File, u"Format") == "DV" && Frame_Count_Speed != Frame_Count)
-            {
-                Xml.Begin("warnings");
-                Xml.Element("warning",
-                    "Warning, frame count is maybe incoherant (reported by Kerulo: " + Frame_Count + ")",
-                    Xml_Writer::Attribute("code", "1"));
-                Xml.End();
-            }
-        }
+    const std::string Frame_Count = Held ? Video_Field(File, u"FrameCount_Speed") : "";
+    if (!Frame_Count.empty())
+        Xml.Element("frames_count", Frame_Count);
+    const auto Warnings = File_Warnings(File, Frame_Count.empty() ? Report_Form::Xml_Without_Count : Report_Form::Xml);
+    if (!Warnings.empty())
+    {
+        Xml.Begin("warnings");
+        for (const File_Warning& Warning : Warnings)
+            Xml.Element("warning", Warning.Text, Xml_Writer::Attribute("code", Warning.Code));
+        Xml.End();
     }
     Xml_Totals_Write(Xml, File);
     Xml.End();

@@ -1,3 +1,4 @@
+#include "Core/Report_Text.h"
 #include "Support/Avi_File.h"
 #include "Support/Dv_Frames.h"
 #include "Support/Failing_Drive.h"
@@ -35,7 +36,33 @@ std::string Summary_Of(const Text_String& Name)
     return Core.Summary_Text();
 }
 
-TEST(Read_Failure, Is_Told_In_The_Summary)
+/// The lines of a report that tell of something that couldn't be read, without the tags of XML.
+std::string Unread_Lines(const std::string& Report, std::string_view Tag = {})
+{
+    std::istringstream Lines(Report);
+    std::string Found;
+    for (std::string Line; std::getline(Lines, Line);)
+        if (Line.find(" be read") != std::string::npos && Line.find(Tag) != std::string::npos)
+            Found += (Tag.empty() ? Line : std::string(Report_Text::Between(Line, Tag, "<"))) + "\n";
+    return Found;
+}
+
+/// The summary of a file whose other reports are expected to say the same of what couldn't be read.
+std::string Summary_Of_All_Reports(const Text_String& Name)
+{
+    Analysis_Core Core;
+    Core.Session_Start();
+    Core.List().Names_Add(Name);
+    const auto Summary = Core.Summary_Text();
+    const auto Xml = Core.Xml_Report_Text();
+    EXPECT_EQ(Unread_Lines(Core.ByFrame_Text()), Unread_Lines(Summary)) << Name.Utf8_Encode();
+    EXPECT_EQ(Unread_Lines(Xml, "<warning code=\"2\">"), Unread_Lines(Summary)) << Xml;
+    EXPECT_EQ(Xml.find("<warnings>"), Xml.rfind("<warnings>")) << Xml;
+    EXPECT_EQ(Xml.find("does not appear"), std::string::npos) << Xml;
+    return Summary;
+}
+
+TEST(Read_Failure, Is_Told_In_Every_Report)
 {
     const auto Frames = Frames_Make(40);
     const Avi_File Avi(Frames, {});
@@ -60,6 +87,12 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     const std::string Zeros(4096, '\0');
     const std::string Mpeg = Media_Read("-f lavfi -i testsrc2=size=320x240:rate=25 -t 1", "m2v");
     const std::string Fragments = Mov_File(Frames).Bytes(Mov_File::Layout::Fragments);
+
+    const std::string Killed =
+        Mov_Atom("ftyp", "qt  " + Bytes_BE(0, 4)) + Bytes_BE(1, 4) + "mdat" + Bytes_BE(0, 8) + Raw;
+    Mov_File Reference(Frames);
+    Reference.Media_Info = Mov_Alias("", "none.dv");
+    const std::string Lonely = Reference.Bytes(Mov_File::Layout::Header_First);
 
     const std::string Part_Lost = "parts of this file could not be read";
     const std::string All_Lost = "This file could not be read: ";
@@ -86,6 +119,8 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
         {"gone.mov", Movie, 4 * Frame_Size, To_The_End, {All_Lost}}, // with its header
         {"headless.mov", std::string_view(Movie).substr(0, 30 * Frame_Size), To_The_End, To_The_End,
             {"Frame Count: 30\n", Part_Lost}}, // an interrupted capture
+        {"killed.mov", Killed, To_The_End, To_The_End, {"Frame Count: 40\n", Part_Lost}},
+        {"lonely.mov", Lonely, To_The_End, To_The_End, {"lies in another one, which could not be read: none.dv"}},
         {"empty.mov", std::string_view(Hollow).substr(0, 30 * Frame_Size), To_The_End, To_The_End, {All_Lost}},
         {"shifted.mov", Shifted, To_The_End, To_The_End, {"Frame Count: 40\n", Part_Lost}},
         {"cut.mov", std::string_view(Fragments).substr(0, Fragments.rfind("moof") + 40), To_The_End, To_The_End,
@@ -103,7 +138,7 @@ TEST(Read_Failure, Is_Told_In_The_Summary)
     {
         const auto Name = Folder.File_Make(Case.Name, Case.Bytes);
         const Failing_Drive Drive(Folder.Root / Case.Name, Case.Begin, Case.End);
-        const auto Summary = Summary_Of(Name);
+        const auto Summary = Summary_Of_All_Reports(Name);
         for (const auto& Said : Case.Said)
             EXPECT_NE(Summary.find(Said), std::string::npos) << Case.Name << " lacks " << Said << ":\n" << Summary;
     }

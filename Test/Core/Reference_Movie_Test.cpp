@@ -50,8 +50,9 @@ TEST_F(Reference_Movie, Has_The_Frames_Of_The_Other_File)
     const auto Rows = Core.ByFrame_Text();
     EXPECT_NE(Summary.find("video error concealment: 1 frames"), std::string::npos) << Summary;
     Open("movie.mov");
-    EXPECT_EQ(Core.Summary_Text(), Summary);
-    EXPECT_EQ(Core.ByFrame_Text(), Rows);
+    const std::string Warning = "\nWarning, only the first DV track of this file was analysed\n";
+    EXPECT_EQ(Core.Summary_Text(), Summary + Warning);
+    EXPECT_EQ(Core.ByFrame_Text(), Rows + Warning);
     EXPECT_EQ(General(u"FileSize"), std::to_string(Movie.size() + Stream.size()));
 
     Folder.File_Make("tape.dv", std::string_view(Stream).substr(0, Stream.size() / 2));

@@ -1,7 +1,9 @@
 #include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace
@@ -70,7 +72,8 @@ void File_Mk::Block_Read()
         return;
     }
     auto& Track = Found->second;
-    Track.Block_Count++;
+    if (!Track.Block_Count++)
+        Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), &Mk_Track::Pos);
     if (!Track.Searching_Payload && !Track.Searching_Times && !Track.Searching_Time_First && !Track.Searching_Codec)
         return;
 
@@ -105,7 +108,8 @@ void File_Mk::Codec_Search(uint64_t Number)
     if (!Is_Dv_Frame({Frame, Span_Left()}, Span_Left()))
         return;
     auto& Track = Tracks[Number];
-    if (Track.Kind == Stream_Kind::None)
+    const bool Is_Listed = Track.Kind != Stream_Kind::None;
+    if (!Is_Listed)
     {
         Track.Kind = Stream_Kind::Video;
         Track.Pos = Stream_Create(Stream_Kind::Video);
@@ -114,6 +118,7 @@ void File_Mk::Codec_Search(uint64_t Number)
     }
     Track.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Track.Pos, u"DV", {});
     Subparser_Open(Track.Parser.get(), Input_Size);
+    Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), &Mk_Track::Pos, Is_Listed);
     Track.Searching_Payload = true;
 }
 

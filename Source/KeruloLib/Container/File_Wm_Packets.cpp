@@ -1,7 +1,9 @@
 #include "KeruloLib/Container/File_Wm.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace
 {
@@ -132,6 +134,8 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
     }
     if (!Span_Is_Healthy() || (!Length_Type && !Left))
         return false;
+    if (Owner)
+        Dv_Track_Begin(Owner->Parser.get(), std::views::values(Streams), &Stream::Pos);
     if (!Owner || !Owner->Parser || Owner->Parser->Is_Finished() || !Is_Wanted(*Owner))
         Buffer_Skip_Bytes(Size);
     else if (Replicated_Size == 1)

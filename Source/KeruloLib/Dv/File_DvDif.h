@@ -43,7 +43,17 @@ public:
 
     void Sample_Begin(uint64_t Number) override;
     double Frame_Seconds() const override { return System->Frame_Seconds(); }
-    bool Is_All_Wanted() const override { return !Is_Finished() && Settings && Settings->DvDif_Analysis_Read(); }
+    bool Is_All_Wanted() const override { return !Is_Finished() && Analysis_Is_Asked(); }
+
+    // One of the DV tracks of a container: see Dv_Track_Begin.
+    struct Track_Place
+    {
+        File_DvDif* Parser;
+        size_t Place;
+    };
+    void Track_Begin(std::span<const Track_Place> Tracks, bool Is_Listed);
+    bool Is_Track_Begun() const { return Track_Begun; }
+    bool Is_First_Track() const { return Track_First; }
 
     /// Whether a block may stand at that place of a frame.
     static bool Block_Fits(const uint8_t* Block, uint64_t Number);
@@ -205,6 +215,7 @@ private:
 
     static constexpr uint8_t Audio_Qu_Unset = 255;
 
+    bool Analysis_Is_Asked() const { return Track_First && Settings && Settings->DvDif_Analysis_Read(); }
     bool Analysis_Is_On();
     void Block_Scan(const uint8_t* Block);
     void Subcode_Block_Scan(const uint8_t* Block);
@@ -221,6 +232,8 @@ private:
     void Totals_Report();
     void Stats_Field_Set(std::u16string_view Name, const Text_String& Value);
 
+    bool Track_Begun = false;
+    bool Track_First = true; ///< as far as is known
     bool Analysis_Enabled = false;
     bool Has_Callback = false;         ///< asked once for each buffer: the answer takes a lock
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack

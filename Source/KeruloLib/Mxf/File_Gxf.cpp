@@ -1,6 +1,6 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
@@ -306,6 +306,8 @@ void File_Gxf::Media_Packet_Read()
         return;
     if (Track.Parser->Frame_Seconds() > 0)
     {
+        Dv_Track_Begin(
+            Track.Parser.get(), Tracks, [this](const Gxf_Track& Other) { return size_t(&Other - &Tracks[0]); });
         Track.Frame_Size = Span_Left();
         const auto First = Track.Packets ? Track.Field_Next : First_Field.value_or(0);
         Lost_Frames_Feed(Track, int64_t{Field} - First);
@@ -328,7 +330,8 @@ size_t File_Gxf::Packet_Track(size_t Id_Told) const
     const auto Is_Tape = [](const Gxf_Track& Track) { return Track.Parser && Track.Parser->Is_All_Wanted(); };
     const auto Is_Frame = [&](const Gxf_Track& Track) { return Track.Frame_Size == Data.size() && Is_Tape(Track); };
     const auto& Told = Tracks[Id_Told];
-    if (Is_Frame(Told))
+    const bool Is_Later_Tape = Told.Parser && Told.Parser->Frame_Seconds() > 0 && !Is_Tape(Told);
+    if (Is_Frame(Told) || Is_Later_Tape)
         return Id_Told;
     if (const auto Owner = std::ranges::find_if(Tracks, Is_Frame); Owner != std::end(Tracks))
         return static_cast<size_t>(Owner - std::begin(Tracks));
@@ -369,9 +372,12 @@ void File_Gxf::Streams_Conclude()
     if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
     {
         const uint64_t Promised = (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1);
-        const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, 0, u"FrameCount_Speed").UInt64_Parse();
-        if (Found || Stream_Field_Get(0, Video_FrameCount).empty())
-            Stream_Field_Set(0, Video_FrameCount, std::max(Promised, Found), Field_Write::Replace);
+        for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Video); Pos++)
+        {
+            const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Pos, u"FrameCount_Speed").UInt64_Parse();
+            if (Found || (!Pos && Stream_Field_Get(Pos, Video_FrameCount).empty()))
+                Stream_Field_Set(Pos, Video_FrameCount, std::max(Promised, Found), Field_Write::Replace);
+        }
     }
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));

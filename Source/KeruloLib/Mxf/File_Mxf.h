@@ -35,11 +35,12 @@ private:
         Text_String Format;                    ///< when nothing of it is read
         std::unique_ptr<File__Analyze> Parser; ///< may be null
         bool Is_Dv = false;
-        uint64_t Elements = 0;    ///< begun
-        uint64_t Size = 0;        ///< of the first one
-        bool Is_Clip = false;     ///< all frames are in one element
-        bool Is_Even = true;      ///< all elements are as large as the first one
-        size_t Pos = Stream_None; ///< of its stream
+        uint64_t Elements = 0;      ///< begun
+        uint64_t Size = 0;          ///< of the first one
+        bool Is_Clip = false;       ///< all frames are in one element
+        bool Is_Even = true;        ///< all elements are as large as the first one
+        size_t Place = Stream_None; ///< of DV, among the tracks that the header lists
+        size_t Pos = Stream_None;   ///< of its stream
     };
 
     // ---- Elements
@@ -72,6 +73,7 @@ private:
     void Essence_Feed();
     void Essence_Open(Essence& Track, uint32_t Number);
     UInt128 Essence_Label(uint32_t Number) const;
+    size_t Essence_Place(uint32_t Number) const;
     bool Essence_Is_Wanted(const Essence& Track) const;
     bool Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const;
     uint64_t Essence_Size_Usual(uint32_t Number) const;

@@ -1,8 +1,9 @@
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace
@@ -139,6 +140,22 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
     Track.Parser = Parser_Make(Parser);
     Track.Is_Dv = Parser == u"DvDif";
     Subparser_Open(Track.Parser.get(), Input_Size);
+    if (Track.Is_Dv)
+        Track.Place = Essence_Place(Number);
+    Dv_Track_Begin(Track.Parser.get(), std::views::values(Essences), &Essence::Place);
+}
+
+size_t File_Mxf::Essence_Place(uint32_t Number) const
+{
+    size_t Place = 0;
+    for (const auto* const Package : Packages_Find())
+        for (const auto* const Track : Sets_Find(Package->Members))
+        {
+            if (Track->Track_Number == Number)
+                return Place;
+            Place++;
+        }
+    return Stream_None;
 }
 
 /// Of the coding, from the descriptor of its track; without the numbers of the tracks any picture's does.

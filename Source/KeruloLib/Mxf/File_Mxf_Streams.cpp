@@ -162,13 +162,17 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
         Duration_Set(Kind, Pos, **Track);
     }
+    // Only one track of DV is analysed, here or in another file.
+    bool May_Be_Dv = Kind == Stream_Kind::Video && std::ranges::none_of(std::views::values(Essences), &Essence::Is_Dv);
+    for (size_t Before = 0; May_Be_Dv && Before < Pos; Before++)
+        May_Be_Dv = Stream_Field_Get(Before, Video_Format) != u"DV";
     bool Is_Found = false;
     for (const auto* const Locator : Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
     {
         const auto& Name = Address_Resolve(Locator->Address);
         if (Name.empty())
             continue;
-        const auto Found = Media_File_Merge(*this, *Settings, Name, true, Kind, Pos, true);
+        const auto Found = Media_File_Merge(*this, *Settings, Name, true, Kind, Pos, May_Be_Dv);
         if (!Found.Is_Found)
             continue;
         Is_Found = true;

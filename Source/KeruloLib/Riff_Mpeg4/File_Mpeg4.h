@@ -138,6 +138,7 @@ private:
 
     void Media_Data_Start();
     void Dv_Guess();
+    bool Track_Data_Begin(const Track_Record& Track, bool Is_Listed = true);
     void Samples_Map();
     void Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges);
     void Sample_Header_Read();

@@ -130,6 +130,7 @@ void File_Mpeg4::Dv_Found_Read()
     if (!Current.Parser)
         Track_Parser_Set(std::make_unique<File_DvDif>());
     Dv_Found = true;
+    Track_Data_Begin(Current, false);
     Subparser_Feed_Rest(Current.Parser.get());
     if (Current.Parser->Is_Finished())
         Parse_Jump(Input_Size);

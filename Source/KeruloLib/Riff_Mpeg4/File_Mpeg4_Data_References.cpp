@@ -1,4 +1,3 @@
-#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Dv/Media_File.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_TimeCode.h"
@@ -86,7 +85,7 @@ void File_Mpeg4::Track_File_Merge(const Track_Record& Track)
     const auto [Kind, Pos] = Track.Stream; // a timecode doesn't describe the track that it belongs to
     if (Kind == Stream_Kind::None)
         return;
-    const bool Is_Dv = dynamic_cast<const File_DvDif*>(Track.Parser.get());
+    const bool Is_Dv = Track_Data_Begin(Track);
     const auto Sounds = std::ranges::count_if(Tracks, [&](const auto& Other) {
         return Other.second.Stream.Kind == Stream_Kind::Audio && Other.second.File_Name == Track.File_Name;
     });

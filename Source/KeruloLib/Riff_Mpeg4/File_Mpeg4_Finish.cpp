@@ -22,10 +22,14 @@ void File_Mpeg4::Streams_Conclude()
             Track_File_Merge(Track);
     }
     Delays_To_Video_Correct();
+    if (Dv_Found)
+    {
+        Kind_Current = Stream_Kind::Video;
+        Pos_Current = Track_Current().Stream.Pos;
+        Frame_Count_Raise(Stream_Field_Get_Named(Kind_Current, Pos_Current, u"FrameCount_Speed").UInt64_Parse());
+    }
     Tracks.clear();
 
-    if (Dv_Found)
-        Frame_Count_Raise(Stream_Field_Get_Named(Stream_Kind::Video, 0, u"FrameCount_Speed").UInt64_Parse());
     if (Dv_Found || (Media_Met && !Header_Met))
     {
         // A recorder writes the header last; without it nothing is known of the media.

@@ -1,8 +1,9 @@
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Frame_Spacing.h"
 
+#include <ranges>
 #include <utility>
 
 namespace
@@ -98,6 +99,13 @@ void File_Mpeg4::Dv_Guess()
     }
 }
 
+/// True for the first track of DV.
+bool File_Mpeg4::Track_Data_Begin(const Track_Record& Track, bool Is_Listed)
+{
+    const auto Place = [](const Track_Record& Other) { return Other.Is_Dv_Guessed ? Stream_None : Other.Stream.Pos; };
+    return Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), Place, Is_Listed);
+}
+
 /// Once all headers were read: the tables of the tracks become the map of the samples to read.
 void File_Mpeg4::Samples_Map()
 {
@@ -159,6 +167,7 @@ void File_Mpeg4::Sample_Read()
     if (std::exchange(Track.Is_Dv_Guessed, false) &&
         !Is_Dv_Frame({Buffer_Data + Buffer_Cursor + Span_Offset, Span_Left()}, Size))
         Track.Parser.reset();
+    Track_Data_Begin(Track);
     if (Track.Parser)
         Track.Parser->Sample_Begin(Number);
     Subparser_Feed_Rest(Track.Parser.get());

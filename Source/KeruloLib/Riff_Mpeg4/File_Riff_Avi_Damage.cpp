@@ -1,4 +1,4 @@
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
@@ -138,7 +138,8 @@ Riff_Stream_Record* File_Riff::Dv_Stream_Make(uint64_t Code)
     Stream_Records.reserve(Streams_Maximum);
     Stream_Records.resize(std::max(Stream_Records.size(), Number + 1));
     auto& Stream = Stream_Records[Number];
-    if (Stream.Kind == Stream_Kind::None)
+    const bool Is_Listed = Stream.Kind != Stream_Kind::None;
+    if (!Is_Listed)
     {
         Stream_Create(Stream_Kind::None);
         Stream.Pos = Stream_Create(Stream_Kind::Video);
@@ -147,6 +148,7 @@ Riff_Stream_Record* File_Riff::Dv_Stream_Make(uint64_t Code)
     Stream.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Stream.Pos, u"DV", {});
     Stream.Is_Dv = true;
     Subparser_Open(Stream.Parser.get(), Input_Size);
+    Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos, Is_Listed);
     return &Stream;
 }
 

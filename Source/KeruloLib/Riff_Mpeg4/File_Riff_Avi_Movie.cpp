@@ -1,4 +1,4 @@
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
@@ -109,6 +109,8 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
     const uint64_t Number = Stream.Packet_Count++;
     if (!Stream.Parser || Is_Cut_Off)
         return;
+    if (Stream.Is_Dv)
+        Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos);
     const auto Begin = [&](uint64_t Sample, bool Is_Empty) {
         Stream.Samples.Sample_Begin(
             *Stream.Parser, Sample, static_cast<double>(Sample) * Stream.Chunk_Seconds(), Is_Empty);

@@ -61,6 +61,14 @@ TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
         EXPECT_EQ(Dv_Analysis<File_Gxf>(Damaged).Events, Dv_Analysis<File_DvDif>(Raw).Events) << Begin;
     }
 
+    // A second tape, whose frames come first.
+    auto Two = Map(Track(14, 0, "Clip.D0") + Track(14, 1, "Other.D0"), 0, Frames.size());
+    for (size_t Frame = 0; Frame < Frames.size(); Frame++)
+        for (const uint8_t Id : {1, 0})
+            Two += Packet(0xBF,
+                "\x0E"s + Bytes_BE(Id, 1) + Bytes_BE(Frame * 2, 4) + std::string(10, '\0') + Frames[Id ? 0 : Frame]);
+    EXPECT_EQ(Dv_Analysis<File_Gxf>(Two + Packet(0, "")).Events, Expected);
+
     // Zeros took the number of a sound track.
     const auto Sound = Packet(0xBF, "\x0A"s + std::string(15, '\0') + std::string(65536, '\x55'));
     auto Mixed = Input;
