@@ -97,13 +97,13 @@ TEST_F(GUI_Main_Export_Test, A_File_Is_Replaced_Only_After_A_Question)
 {
     Open(Damaged_Dv_Make());
     File_Make("Report.txt", "old");
-    for (const bool Agreed : {false, true})
+    for (const auto Given : {QMessageBox::No, QMessageBox::NoButton, QMessageBox::Yes})
     {
-        Agrees = Agreed;
+        Reply = Given;
         Message.clear();
         Save("DV analysis summary...", Path("Report"));
         EXPECT_NE(Message.find(Path("Report.txt").toStdString()), std::string::npos);
-        EXPECT_EQ(Content("Report.txt") != "old", Agreed);
+        EXPECT_EQ(Content("Report.txt") != "old", Given == QMessageBox::Yes) << Given;
     }
 }
 

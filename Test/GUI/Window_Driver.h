@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QMessageBox>
@@ -99,7 +100,8 @@ protected:
     Analysis_Core Core;
     GUI_Main Window;
     std::string Message; ///< the last one that came up
-    bool Agrees = true;  ///< to every message; else the dialog that comes back after it is cancelled too
+    /// To every question; NoButton is the Enter key. Unless it is Yes, the dialog that comes back is cancelled.
+    QMessageBox::StandardButton Reply = QMessageBox::Yes;
 
 private:
     void Message_Confirm()
@@ -108,10 +110,12 @@ private:
         if (!Box)
             return;
         Message = Box->text().toStdString();
-        if (!Agrees)
+        if (Reply != QMessageBox::Yes)
             File_Dialog_Cancel();
-        const auto Answer = Agrees ? QMessageBox::Yes : QMessageBox::No;
-        Box->button(Box->standardButtons() & Answer ? Answer : QMessageBox::Ok)->click();
+        if (Reply == QMessageBox::NoButton)
+            QApplication::postEvent(Box, new QKeyEvent(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier));
+        else
+            Box->button(Box->standardButtons() & Reply ? Reply : QMessageBox::Ok)->click();
     }
 
     static QAction* Action_Find(QMenu* Menu, const QString& Text)

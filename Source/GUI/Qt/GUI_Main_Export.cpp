@@ -94,7 +94,8 @@ QString GUI_Main::Export_Name_Ask(const View_Export& Export)
 bool GUI_Main::Replace_Ask(const QString& Name)
 {
     return QMessageBox::question(this, tr("Vorlisk"),
-               tr("This file exists already. Shall the report replace it?\n%1").arg(Name)) == QMessageBox::Yes;
+               tr("This file exists already. Shall the report replace it?\n%1").arg(Name),
+               QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
