@@ -193,6 +193,16 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Has(Message, "still being analysed"));
+    // Nobody was asked about the file, so it stays though the reading ends as the dialog goes.
+    File_Make("Report.txt", "old");
+    Message.clear();
+    Dialog_Await<QFileDialog>([this](QFileDialog* Dialog) {
+        QObject::connect(Dialog, &QObject::destroyed, [this] { Core.Session_Start(); });
+        File_Dialog_Answer(Path("Report"));
+    });
+    Choose("&Export", "DV analysis summary...");
+    EXPECT_EQ(Content("Report.txt"), "old");
+    EXPECT_TRUE(Has(Message, "still being analysed"));
 
     // The next opening ends that.
     Open(Sound_Dv_Make());
@@ -333,6 +343,18 @@ TEST_F(GUI_Main_Test, Dropped_Files_Are_Never_Given_Away)
     EXPECT_EQ(Drop_On(Window, File, Qt::CopyAction | Qt::MoveAction, Qt::ShiftModifier), Qt::CopyAction);
     Opening_Await();
     EXPECT_EQ(Drop_On(Window, File, Qt::MoveAction), Qt::IgnoreAction);
+}
+
+TEST_F(GUI_Main_Test, A_File_Dropped_During_The_Question_Is_Not_Replaced)
+{
+    QMimeData File;
+    File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make())});
+    const std::string Before = Content("Sound.dv");
+    Meanwhile = [&] { Drop_On(Window, File); };
+    File_Dialog_Answer(Path("Sound.dv"));
+    Choose("&Export", "DV analysis summary...");
+    EXPECT_TRUE(Content("Sound.dv") == Before);
+    EXPECT_TRUE(Has(Message, "analysed"));
 }
 
 TEST_F(GUI_Main_Test, The_Frame_Table_Keeps_Its_File)

@@ -15,6 +15,9 @@
 #include <QProgressDialog>
 #include <QTabWidget>
 
+#include <functional>
+#include <utility>
+
 /// Handles the window as a person does: by its menus, its tabs and the dialogs that come up.
 class Window_Driver : public testing::Test
 {
@@ -37,6 +40,21 @@ protected:
     }
     void Choose(const QString& Menu_Title, const QString& Text) { Action(Menu_Title, Text)->trigger(); }
 
+    /// Runs the answer once a dialog of the kind is up.
+    template<class Dialog_Type, class Function>
+    void Dialog_Await(Function Answer)
+    {
+        auto* const Timer = new QTimer(&Window);
+        QObject::connect(Timer, &QTimer::timeout, [Timer, Answer] {
+            if (auto* const Dialog = qobject_cast<Dialog_Type*>(QApplication::activeModalWidget()))
+            {
+                Timer->stop();
+                Timer->deleteLater();
+                Answer(Dialog);
+            }
+        });
+        Timer->start(10);
+    }
     /// Answers the next file dialog; several names each in double quotes.
     void File_Dialog_Answer(const QString& Names)
     {
@@ -102,6 +120,7 @@ protected:
     std::string Message; ///< the last one that came up
     /// To every question; NoButton is the Enter key. Unless it is Yes, the dialog that comes back is cancelled.
     QMessageBox::StandardButton Reply = QMessageBox::Yes;
+    std::function<void()> Meanwhile; ///< happens while the next message is up
 
 private:
     void Message_Confirm()
@@ -110,6 +129,8 @@ private:
         if (!Box)
             return;
         Message = Box->text().toStdString();
+        if (Meanwhile)
+            std::exchange(Meanwhile, {})();
         if (Reply != QMessageBox::Yes)
             File_Dialog_Cancel();
         if (Reply == QMessageBox::NoButton)
@@ -127,22 +148,6 @@ private:
                 if (QAction* const Inner = Action_Find(Found->menu(), Text))
                     return Inner;
         return nullptr;
-    }
-
-    /// Runs the answer once a dialog of the kind is up.
-    template<class Dialog_Type, class Function>
-    void Dialog_Await(Function Answer)
-    {
-        auto* const Timer = new QTimer(&Window);
-        QObject::connect(Timer, &QTimer::timeout, [Timer, Answer] {
-            if (auto* const Dialog = qobject_cast<Dialog_Type*>(QApplication::activeModalWidget()))
-            {
-                Timer->stop();
-                Timer->deleteLater();
-                Answer(Dialog);
-            }
-        });
-        Timer->start(10);
     }
 
     QTimer Message_Timer;

@@ -39,6 +39,12 @@ protected:
     void dropEvent(QDropEvent* Event) override;
 
 private:
+    struct Export_Target
+    {
+        QString Name;    ///< empty when the dialog was cancelled
+        QString Refusal; ///< empty when the file may be written
+    };
+
     void Menus_Create();
     void Menu_File_Create();
     void Menu_View_Create();
@@ -62,10 +68,10 @@ private:
     void Kerulo_Language_Apply();
 
     void Report_Export(const View_Export& Export, bool Is_Technical);
-    QString Export_Name_Ask(const View_Export& Export);
+    Export_Target Export_Target_Ask(const View_Export& Export);
     bool Replace_Ask(const QString& Name);
     std::string Raw_Report(Report_Function Report);
-    bool Is_Analysed(const QString& Name) const;
+    QString Refusal_Text(const QString& Name) const;
 
     Analysis_Core* Core; ///< not owned
 

@@ -60,19 +60,23 @@ QString File_Save(const QString& Name, const std::string& Content)
 }
 }
 
-/// Whether the file takes part in the analysis: the user's recordings are never written to.
-bool GUI_Main::Is_Analysed(const QString& Name) const
+/// Why the file can't take a report, if it may be part of the analysis: the user's recordings are never written to.
+QString GUI_Main::Refusal_Text(const QString& Name) const
 {
     std::error_code Error;
     const fs::path Target = fs::canonical(QFile::encodeName(Name).toStdString(), Error);
     if (Error)
-        return false; // a new file
+        return {}; // a new file
 
     // After an aborted opening the rest is still being read, and any file may hold the media of one that comes.
-    return Is_Reading() || Target_Is_In(Target, Core->Files_Read());
+    if (Is_Reading())
+        return tr("Files are still being analysed, and this may be one of them. Please choose another name.");
+    if (Target_Is_In(Target, Core->Files_Read()))
+        return tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.");
+    return {};
 }
 
-QString GUI_Main::Export_Name_Ask(const View_Export& Export)
+GUI_Main::Export_Target GUI_Main::Export_Target_Ask(const View_Export& Export)
 {
     const QString Suffix = Export.Suffix;
     const QString Filter = Suffix == "xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
@@ -85,8 +89,12 @@ QString GUI_Main::Export_Name_Ask(const View_Export& Export)
     while (Dialog.exec() == QDialog::Accepted)
     {
         const QString Name = Dialog.selectedFiles().value(0);
-        if (!QFileInfo(Name).isFile() || Is_Analysed(Name) || Replace_Ask(Name))
-            return Name;
+        // A refusal is final: the reading may end at any moment, and nobody was asked about this file.
+        const QString Refusal = Refusal_Text(Name);
+        if (!Refusal.isEmpty() || !QFileInfo(Name).isFile())
+            return {Name, Refusal};
+        if (Replace_Ask(Name))
+            return {Name, Refusal_Text(Name)}; // it may have been dropped on the window meanwhile
     }
     return {};
 }
@@ -100,18 +108,13 @@ bool GUI_Main::Replace_Ask(const QString& Name)
 
 void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
 {
-    const QString Name = Export_Name_Ask(Export);
+    const auto [Name, Refusal] = Export_Target_Ask(Export);
     if (Name.isEmpty())
         return;
     const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
-    QString Failure;
-    if (!Is_Analysed(Name))
+    QString Failure = Refusal;
+    if (Failure.isEmpty())
         Failure = File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
-    else if (Lacking.isEmpty())
-        Failure =
-            tr("This is one of the analysed files, and Vorlisk never writes to those. Please choose another name.");
-    else
-        Failure = tr("Files are still being analysed, and this may be one of them. Please choose another name.");
     if (!Failure.isEmpty())
         QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
     else if (!Lacking.isEmpty())
