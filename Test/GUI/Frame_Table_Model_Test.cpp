@@ -42,6 +42,19 @@ TEST(Frame_Table_Model, Rows_Are_Headed_By_Their_Frame)
     EXPECT_EQ(Model.headerData(9, Qt::Horizontal).toString(), "Video error concealment");
 }
 
+TEST(Frame_Table_Model, Flags_Are_As_Long_As_Their_Words)
+{
+    for (const auto& [Flags, Longest] : {std::pair{" RNR", 2}, std::pair{" R ", 1}})
+    {
+        std::string Text = Titles;
+        for (const char Flag : std::string_view(Flags))
+            Text += std::string("5\t\t\t\t\t\t\t") + Flag + "\tS\n";
+        Frame_Table_Model Model;
+        Model.Text_Set(Text);
+        EXPECT_EQ(Model.Row_Longest(6), Longest) << Flags;
+    }
+}
+
 TEST(Frame_Table_Model, A_File_Without_Titles_Has_A_Single_Cell)
 {
     for (const char* const Text : {"", "\n", "\n       0\tx\n", "1\t2\t3\t4\t5\t6\t7\t8\t9\t10\t11\t12\t13\t14\t15\n"})

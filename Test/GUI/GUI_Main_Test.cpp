@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QMimeData>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QStatusBar>
 #include <QTableView>
 #include <QTextBlock>
@@ -391,6 +392,32 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Keeps_Its_File)
 
     Open(Sound_Dv_Make("Other.dv"));
     EXPECT_EQ(Table()->model()->rowCount(), 2);
+}
+
+TEST_F(GUI_Main_Test, The_Frame_Table_Shows_A_New_Tape_From_Its_Beginning)
+{
+    const std::string Tape = Dv_Stream_Make({}, 50);
+    const QString Names = "\"" + File_Make("A.dv", Tape) + "\" \"" + File_Make("B.dv", Tape) + "\"";
+    Open(Names);
+    Tabs()->setCurrentIndex(1);
+    Choose("&Options", "All frames");
+    const auto Corner_After = [this](auto Change) {
+        QApplication::processEvents();
+        Table()->verticalScrollBar()->setValue(20);
+        Table()->horizontalScrollBar()->setValue(30);
+        Change();
+        QApplication::processEvents();
+        return std::pair(Table()->rowAt(0), Table()->horizontalScrollBar()->value());
+    };
+    EXPECT_EQ(Corner_After([&] { Choose("&Options", "All frames"); }), std::pair(20, 30)); // the same tape
+    EXPECT_EQ(Corner_After([&] { Open(Names); }), std::pair(0, 0));
+    EXPECT_EQ(Corner_After([&] { Window.findChild<QComboBox*>()->setCurrentIndex(1); }), std::pair(0, 0));
+    const auto Open_Elsewhere = [&] {
+        Tabs()->setCurrentIndex(0);
+        Open(Names);
+        Tabs()->setCurrentIndex(1);
+    };
+    EXPECT_EQ(Corner_After(Open_Elsewhere), std::pair(0, 0));
 }
 
 TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)

@@ -39,9 +39,15 @@ QString Title(int Column)
         "Frame_Table_Model", Column < Title_Count ? Titles[Column] : DvDif_Errors[Error].Column);
 }
 
-constexpr bool Is_Flag(size_t Position)
+/// What is shown for the letter of a flag; empty for any other cell.
+constexpr std::string_view Flag_Words(size_t Position, std::string_view Cell)
 {
-    return Position == 3 || Position == 5 || Position == 7;
+    const bool Is_Flag = Position == 3 || Position == 5 || Position == 7;
+    if (Is_Flag && Cell == "R")
+        return QT_TRANSLATE_NOOP("Frame_Table_Model", "Repeated");
+    if (Is_Flag && Cell == "N")
+        return QT_TRANSLATE_NOOP("Frame_Table_Model", "Not Sequential");
+    return {};
 }
 
 QString Qt_Text(std::string_view Text)
@@ -93,8 +99,9 @@ void Frame_Table_Model::Longest_Find()
         Cells_Use(Lines.Line(Number), [&](size_t Position, std::string_view Found) {
             if (Position >= Longest.size())
                 return false;
-            if (Found.size() > Longest[Position].Size)
-                Longest[Position] = {Found.size(), static_cast<int>(Number - 1)};
+            const size_t Size = std::max(Found.size(), Flag_Words(Position, Found).size());
+            if (Size > Longest[Position].Size)
+                Longest[Position] = {Size, static_cast<int>(Number - 1)};
             return true;
         });
 }
@@ -130,12 +137,10 @@ int Frame_Table_Model::columnCount(const QModelIndex& Parent) const
 QString Frame_Table_Model::Frame_Cell_Text(const QModelIndex& Index) const
 {
     const size_t Position = Cell_Position(Index.column());
-    const QString Cleaned = Qt_Text(Cell(Index.row(), Position)).simplified().replace("( ", "(");
-    if (Is_Flag(Position) && Cleaned == "R")
-        return QCoreApplication::translate("Frame_Table_Model", "Repeated");
-    if (Is_Flag(Position) && Cleaned == "N")
-        return QCoreApplication::translate("Frame_Table_Model", "Not Sequential");
-    return Cleaned;
+    const std::string_view Found = Cell(Index.row(), Position);
+    if (const std::string_view Words = Flag_Words(Position, Found); !Words.empty())
+        return QCoreApplication::translate("Frame_Table_Model", Words.data());
+    return Qt_Text(Found).simplified().replace("( ", "(");
 }
 
 QVariant Frame_Table_Model::data(const QModelIndex& Index, int Role) const

@@ -1,5 +1,6 @@
 #include "GUI/Qt/GUI_Main.h"
 
+#include "GUI/Qt/View_Events.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <QActionGroup>
@@ -115,6 +116,8 @@ void GUI_Main::dropEvent(QDropEvent* Event)
 
 void GUI_Main::Names_Open(const std::vector<Text_String>& Names)
 {
+    QEvent Event(View_Event_Rewind);
+    QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
     Core->Session_Start();
     for (const Text_String& Name : Names)
         Core->List().Names_Add(Name);

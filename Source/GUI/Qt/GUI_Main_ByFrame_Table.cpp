@@ -122,6 +122,7 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
     Layout->addWidget(Files);
     Layout->addWidget(Table);
     connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Files_Changed);
+    connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Rewind);
 }
 
 bool GUI_Main_ByFrame_Table::event(QEvent* Event)
@@ -130,6 +131,8 @@ bool GUI_Main_ByFrame_Table::event(QEvent* Event)
         Files_Refresh();
     else if (Event->type() == View_Event_ResetSizes)
         Table->resizeColumnsToContents();
+    else if (Event->type() == View_Event_Rewind)
+        Rewind();
     else
     {
         if (Event->type() == QEvent::Hide && !Event->spontaneous())
@@ -138,6 +141,13 @@ bool GUI_Main_ByFrame_Table::event(QEvent* Event)
     }
     Event->accept();
     return true;
+}
+
+/// Else the first faults of another tape could lie above the view.
+void GUI_Main_ByFrame_Table::Rewind()
+{
+    Table->horizontalScrollBar()->setValue(0);
+    Table->verticalScrollBar()->setValue(0);
 }
 
 /// The chosen file stays the chosen one, as long as it is in the list.

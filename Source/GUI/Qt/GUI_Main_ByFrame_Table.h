@@ -23,6 +23,7 @@ protected:
     bool event(QEvent* Event) override;
 
 private:
+    void Rewind();
     void Files_Refresh();
 
     Analysis_Core* Core; ///< not owned
