@@ -2,9 +2,8 @@
 
 #include "GUI/Qt/View_Events.h"
 
-#include <QSet>
-
 #include <algorithm>
+#include <set>
 
 namespace
 {
@@ -14,15 +13,13 @@ qreal Name_Width_Longest(const QString& Html, QFont Font)
     Font.setItalic(true);
     const QFontMetricsF Metrics(Font);
     qreal Longest = 0;
-    QSet<QStringView> Names; // most are in every table
+    std::set<QStringView> Names; // most are in every table
     for (qsizetype Name = Html.indexOf(Begin); Name >= 0; Name = Html.indexOf(Begin, Name))
     {
         Name += Begin.size();
         const QStringView Text = QStringView(Html).mid(Name, Html.indexOf('<', Name) - Name);
-        if (Names.contains(Text))
-            continue;
-        Names.insert(Text);
-        Longest = std::max(Longest, Metrics.horizontalAdvance(Text.toString()));
+        if (Names.insert(Text).second)
+            Longest = std::max(Longest, Metrics.horizontalAdvance(Text.toString()));
     }
     return Longest;
 }

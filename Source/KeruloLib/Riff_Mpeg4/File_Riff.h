@@ -155,7 +155,6 @@ private:
         const auto Code = Span_Code_At(Span_Level - 2);
         return Code == Element_Code("movi").Value || Code == Element_Code("rec ").Value;
     }
-    bool Movi_Is_Wanted() const;
     static size_t Stream_Number(uint64_t Code); ///< the two digits that begin the code of its chunks, or Text_None
     Riff_Stream_Record* Stream_Find(uint64_t Code) { return Stream_Numbered(Stream_Number(Code)); }
     void Index_Early_Read();
