@@ -40,6 +40,7 @@ private:
     void Inform_Refresh(Stream_Kind Kind, size_t Pos);
 
     bool Parser_Create(std::u16string_view Name);
+    Parse_State Parser_Feed(const uint8_t* Data, size_t Size, bool May_Jump);
     Parse_State Buffer_End_Early(uint64_t Size);
     Parse_State Parse_State_Read() const;
     void Parser_Move(uint64_t Offset);

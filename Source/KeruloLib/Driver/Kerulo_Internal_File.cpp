@@ -137,6 +137,8 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
     uint64_t Position = 0;
     const uint64_t Size = File.Byte_Size();
     const bool Filled_Is_Enough = Settings.StopAfterFilled_Read();
+    // A file that is copied is still repositioned: the samples of a movie may lie before its header.
+    const bool Is_Copied = Settings.Duplicate_Count() > 0;
     const auto Block = std::make_unique_for_overwrite<uint8_t[]>(Block_Size);
 
     auto Parsed = Buffer_Begin(Size, Name);
@@ -168,7 +170,7 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
         if (!Position)
             Beginning_Clear({Block.get(), Count});
         Position += Count;
-        Parsed = Buffer_Feed(Block.get(), Count);
+        Parsed = Parser_Feed(Block.get(), Count, Is_Copied || Settings.IsSeekable_Read());
     }
     if (!Size)
         Parsed = Buffer_Feed(nullptr, 0);
@@ -258,13 +260,18 @@ void Kerulo_Internal::Buffer_Begin_At(uint64_t Size, uint64_t Offset)
 
 Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_Feed(const uint8_t* Data, size_t Size)
 {
+    return Parser_Feed(Data, Size, Settings.IsSeekable_Read());
+}
+
+Kerulo_Internal::Parse_State Kerulo_Internal::Parser_Feed(const uint8_t* Data, size_t Size, bool May_Jump)
+{
     const Section_Lock_Scope Scope(Instance_Lock);
     if (!Parser)
         return {};
     Parser->Input_Feed(Data, Size);
     Trials_Winner_Take();
 
-    const bool Jump_Refused = Parser->Jump_Target != Unknown && !Settings.IsSeekable_Read();
+    const bool Jump_Refused = Parser->Jump_Target != Unknown && !May_Jump;
     if (Jump_Refused)
     {
         // A source that can't be repositioned is described as far as the parser came. It passes over the bytes up to a

@@ -93,7 +93,7 @@ Text_String Analysis_Settings::Duplicate_Set(const Text_String& Value)
 {
     const Section_Lock_Scope Scope(Lock);
     Duplicate_Values.push_back(Value);
-    IsSeekable = false; // a duplicated source is read straight through
+    IsSeekable = false; // no part of a duplicated source is left out
 
     Text_List Slots;
     for (auto Item : Text_List(Value))

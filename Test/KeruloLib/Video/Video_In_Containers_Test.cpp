@@ -1,3 +1,4 @@
+#include "KeruloLib/Driver/KeruloList_Handle.h"
 #include "KeruloLib/Driver/Parser_Registry.h"
 #include "KeruloLib/Framework/Feed_Help.h"
 #include "Support/Media.h"
@@ -124,14 +125,12 @@ TEST(Video_In_Containers, Copies_Are_Whole)
         "-f lavfi -i testsrc2=size=64x48:rate=25 -t 20 -c:v libx264 -preset ultrafast -bf 0 -threads 1", "264");
     const Temporary_Folder Folder;
     // The blocks of the copy without the times that each begins with.
-    const auto Copy = [&](std::u16string_view Name, const std::filesystem::path& Path) {
+    const auto Copy = [&](const std::filesystem::path& Path) {
         const auto Target = Folder.Root / "Copy";
         std::filesystem::remove(Target);
-        Analysis_Settings Settings;
-        Settings.Duplicate_Set(Text_String::Utf8_Make("file://" + Target.native() + ";parser=Avc"));
-        const auto Parser = std::ranges::find(Parser_Rows(), Name, &Parser_Row::Name)->Make();
-        Parser->Stream_Tables_Attach(&Settings);
-        Feed(*Parser, File_Read(Path), {65536});
+        KeruloList_Handle List;
+        List.Setting_Apply(u"File_Duplicate", Text_String::Utf8_Make("parser=Avc;file://" + Target.native()));
+        List.Names_Add(Platform::Name_From_Native(Path.native()));
         const auto Blocks = std::filesystem::exists(Target) ? File_Read(Target) : "";
         std::string Result;
         for (size_t Pos = 0, Size = 0; Pos < Blocks.size(); Pos += 32 + Size)
@@ -143,19 +142,31 @@ TEST(Video_In_Containers, Copies_Are_Whole)
         }
         return Result;
     };
-    const auto Expected = Copy(u"Avc", Raw);
-    for (const auto& [Name, Extension] :
-        {std::pair(u"Mpeg4", "mov"), {u"Mpeg4", "mp4"}, {u"Riff", "avi"}, {u"Mk", "mkv"}, {u"Flv", "flv"}})
+    const auto Expected = Copy(Raw);
+    ASSERT_GT(Expected.size(), std::filesystem::file_size(Raw));
+    // Unless it is told otherwise ffmpeg writes the movie header behind the media data.
+    const std::pair<const char*, const char*> Cases[] = {
+        {"Behind.mov", ""},
+        {"Behind.mp4", ""},
+        {"Before.mov", "-movflags faststart"},
+        {"Before.mp4", "-movflags faststart"},
+        {"Fragments.mp4", "-movflags frag_keyframe+empty_moov"},
+        {"Stream.avi", ""},
+        {"Stream.mkv", ""},
+        {"Stream.flv", ""},
+        {"Stream.ts", ""},
+    };
+    for (const auto& [Name, Options] : Cases)
     {
-        const auto File = Folder.Root / (std::string("Stream.") + Extension);
-        const auto Command =
-            "ffmpeg -nostdin -v error -fflags +genpts -r 25 -i '" + Raw.native() + "' -c copy '" + File.native() + "'";
+        const auto File = Folder.Root / Name;
+        const auto Command = "ffmpeg -nostdin -v error -fflags +genpts -r 25 -i '" + Raw.native() + "' -c copy " +
+                             Options + " '" + File.native() + "'";
         ASSERT_EQ(std::system(Command.c_str()), 0);
         for (const auto* const Speed : {u"0", u"1"})
         {
             Library_Settings::Get().Setting_Apply(u"ParseSpeed", Speed);
-            EXPECT_TRUE(Copy(Name, File) == Expected)
-                << Extension << " " << Copy(Name, File).size() << " of " << Expected.size();
+            const auto Found = Copy(File);
+            EXPECT_TRUE(Found == Expected) << Name << " " << Found.size() << " of " << Expected.size();
         }
     }
     Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
