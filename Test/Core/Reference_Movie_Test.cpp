@@ -113,6 +113,19 @@ TEST_F(Reference_Movie, Mxf_Without_Essence)
     }
 }
 
+/// Opened by its bare name the movie has no folder to put before the address.
+TEST_F(Reference_Movie, Mxf_Leads_Not_Out_Of_The_Current_Folder)
+{
+    const auto Address = Folder.File_Make("elsewhere/tape.dv", Dv_Frames_Join(Frames)).Utf8_Encode();
+    Folder.File_Make("movie.mxf", Mxf_File{.Duration = Frames.size(), .Address = Address}.Bytes({}));
+    const auto Before = std::filesystem::current_path();
+    std::filesystem::current_path(Folder.Root);
+    Core.Session_Start();
+    Core.List().Names_Add(u"movie.mxf");
+    std::filesystem::current_path(Before);
+    EXPECT_NE(Core.Summary_Text().find("could not be read: " + Address), std::string::npos) << Core.Summary_Text();
+}
+
 /// Analysed for each track that names it, the last one would be opened half a million times.
 TEST_F(Reference_Movie, Of_Reference_Movies)
 {

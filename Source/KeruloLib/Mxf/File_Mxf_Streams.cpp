@@ -132,7 +132,7 @@ const Text_String& File_Mxf::Address_Resolve(const Text_String& Address)
         return Name.find(u"..") == Text_None && Disk_File::Path_Exists(Media_File_Path(*this, Name));
     };
     auto& Found = Addresses[Address];
-    if (Is_There(Address))
+    if (!Address.starts_with(u'/') && Is_There(Address))
         return Found = Address;
     auto Name = Platform::Name_From_Native(Url_Percent_Decode(Platform::Native_Name(Address)));
     const bool Is_Absolute = Name.starts_with(u'/') || Name.starts_with(u'\\') || Name.find(u':') != Text_None;
