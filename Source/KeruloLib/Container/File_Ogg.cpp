@@ -151,16 +151,22 @@ double File_Ogg::Units_Until(const Ogg_Stream_Record& Stream, uint64_t Granule)
     return static_cast<double>((Granule >> Shift) + Since_Key_Frame);
 }
 
-/// Where the stream begins: recordings of running streams begin late. A page tells only where it ends, but the next one
-/// shows how long its packets are.
-double File_Ogg::Units_Begin(const Ogg_Stream_Record& Stream)
+/// Where the stream begins: recordings of running streams begin late. A page tells only where it ends, but a packet of
+/// video is a frame, and of sound the next page shows how long its packets are.
+double File_Ogg::Units_Begin(const Ogg_Stream_Record& Stream, double Rate)
 {
+    if (Stream.Kind == Stream_Kind::Video && !Stream.Pages_First.empty())
+    {
+        const auto First = Stream.Pages_First[0];
+        return Units_Until(Stream, First.Granule) - static_cast<double>(First.Packets);
+    }
     if (Stream.Pages_First.size() < Pages_First_Count || !Stream.Pages_First[1].Packets)
         return 0;
     const auto [First, Next] = std::pair(Stream.Pages_First[0], Stream.Pages_First[1]);
     const double End = Units_Until(Stream, First.Granule);
     const double Packet_Length = (Units_Until(Stream, Next.Granule) - End) / static_cast<double>(Next.Packets);
-    return End - std::max(Packet_Length, 0.0) * static_cast<double>(First.Packets);
+    const double Begin = End - std::max(Packet_Length, 0.0) * static_cast<double>(First.Packets);
+    return Begin > Rate ? Begin : 0; // less is the delay of an encoder, or the first page has other packets
 }
 
 /// In milliseconds; 0 when nothing tells it.
@@ -170,9 +176,7 @@ uint64_t File_Ogg::Duration_Of(const Ogg_Stream_Record& Stream, double Rate)
     if (Rate <= 0)
         return 0;
     double Length = Units_Until(Stream, Stream.Granule_Last);
-    const double Begin = Units_Begin(Stream);
-    const bool Is_Late = Begin > Rate; // less is the delay of an encoder, or the first page has other packets
-    if (Is_Late && Begin < Length)
+    if (const double Begin = Units_Begin(Stream, Rate); Begin > 0 && Begin < Length)
         Length -= Begin;
     const double Duration = std::floor(Length * 1000 / Rate + 0.5);
     return Duration >= 1 && Duration < Duration_Limit ? static_cast<uint64_t>(Duration) : 0;

@@ -59,7 +59,7 @@ private:
     void Packet_Feed(Ogg_Stream_Record& Stream, std::span<const uint8_t> Packet);
     void Search_End();
     static double Units_Until(const Ogg_Stream_Record& Stream, uint64_t Granule);
-    static double Units_Begin(const Ogg_Stream_Record& Stream);
+    static double Units_Begin(const Ogg_Stream_Record& Stream, double Rate);
     static uint64_t Duration_Of(const Ogg_Stream_Record& Stream, double Rate);
     void Stream_Populate(uint64_t Serial, Ogg_Stream_Record& Stream);
 

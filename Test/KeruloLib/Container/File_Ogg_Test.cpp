@@ -76,8 +76,11 @@ TEST(File_Ogg, Finds_The_Length_At_The_End_Of_A_Long_File)
                 Feed(Parser, Input, {65536, Read_Through}), {"Audio 0 Duration=30000", "General 0 Title=Title"});
         }
     }
-    const auto Theora = "-f lavfi -i testsrc2=s=64x48:r=25:d=2 -c:v libtheora -output_ts_offset 1000";
-    Lines_Expect(Feed_Every_Way<File_Ogg>(Media_Read(Theora, "ogv")), {"Video 0 Duration=2000"});
+    for (const auto* const Begin : {"0", "0.2", "1", "1000"})
+    {
+        const auto Theora = "-f lavfi -i testsrc2=s=64x48:r=25:d=2 -c:v libtheora -output_ts_offset "s + Begin;
+        Lines_Expect(Feed_Every_Way<File_Ogg>(Media_Read(Theora, "ogv")), {"Video 0 Duration=2000"});
+    }
 }
 
 TEST(File_Ogg, Reads_Packets_Without_Pages)
