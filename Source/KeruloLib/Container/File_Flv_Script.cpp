@@ -8,6 +8,7 @@
 namespace
 {
 constexpr size_t Depth_Limit = 32;
+constexpr size_t Key_Limit = 256;        ///< bytes of a name, with those of the objects around it
 constexpr size_t Values_Limit = 300'000; ///< of the file: lists of key frames and cue points are long
 
 enum Value_Type : uint8_t
@@ -71,7 +72,7 @@ void File_Flv::Script_Tag()
 
 void File_Flv::Script_Value(const std::string& Key, size_t Depth)
 {
-    if (Depth >= Depth_Limit || Script_Values_Read++ >= Values_Limit)
+    if (Depth >= Depth_Limit || Key.size() > Key_Limit || Script_Values_Read++ >= Values_Limit)
     {
         Buffer_Skip_Rest();
         return;

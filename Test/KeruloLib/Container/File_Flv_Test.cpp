@@ -72,6 +72,12 @@ TEST(File_Flv, Reads_The_Metadata)
     // A count that the tag can't hold, and values within values without end.
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\12\xFF\xFF\xFF\xFF\5"s) + Script(Nested(10000)))),
         {"Video 0 Width=352"});
+    // Names that grow with each object, and would be copied for every value within.
+    const auto Object = Bytes_BE(200, 2) + std::string(200, 'k') + "\3";
+    const auto Found = Feed_Every_Way<File_Flv>(
+        Screen_Video(Script("\10\0\0\0\1"s + Object + Number("near", 1) + Object + Number("far", 1))));
+    EXPECT_NE(Found.find("k_near=1.000"), std::string::npos) << Found;
+    EXPECT_EQ(Found.find("k_far"), std::string::npos) << Found;
 }
 
 TEST(File_Flv, Goes_To_The_Last_Tags_When_The_Streams_Are_Known)
