@@ -289,6 +289,25 @@ TEST(Read_Failure, Of_Memory_Ends_One_File)
     EXPECT_GT(Failures, 50U);
 }
 
+/// A process loads each built-in table once, so every case has a new one.
+TEST(Read_Failure, Of_Memory_Spoils_No_Table)
+{
+    const auto Next_Is_Analysed = [](size_t Request) {
+        const Temporary_Folder Folder;
+        const auto Tape = Folder.File_Make("tape.mov", Mov_File(Frames_Make(2)).Bytes(Mov_File::Layout::Header_First));
+        Analysis_Core Core;
+        Core.Session_Start();
+        {
+            const Failing_Memory Memory(Request);
+            Core.List().Names_Add(Tape);
+        }
+        return Summary_Of(Tape).find("Frame Count: 2\n") != std::string::npos;
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts the program anew, where the other style copies it
+    for (size_t Request = 1000; Request < 40'000; Request += Request / 10)
+        EXPECT_EXIT(std::exit(!Next_Is_Analysed(Request)), testing::ExitedWithCode(0), "") << Request;
+}
+
 TEST(Read_Failure, Leaves_A_File_Its_Name)
 {
     const Temporary_Folder Folder;

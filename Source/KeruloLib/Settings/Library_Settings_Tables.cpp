@@ -29,6 +29,7 @@ const Table_Type& Library_Settings::Table_Get(Lazy_Table<Table_Type>& Table, Loa
         const Section_Lock_Scope Scope(Lock);
         if (!Table.Loaded.load(std::memory_order_relaxed))
         {
+            Table.Content = Table_Type(); // an earlier loading may have run out of memory
             Load(Table.Content);
             Table.Loaded.store(true, std::memory_order_release);
         }
