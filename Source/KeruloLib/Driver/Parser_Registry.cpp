@@ -1,6 +1,7 @@
 // To add a format:
 //  1. Write its parser, File_NAME.h and File_NAME.cpp, in the folder of its kind (Misc/File_Png.cpp is an example), and
-//     list the source in the CMakeLists.txt there.
+//     list the source in the CMakeLists.txt there. Where tags may stand around the audio data (ID3, APE, Lyrics3),
+//     its base class is File__Tags_Helper: Tag/File__Tags_Helper.h has the steps for that.
 //  2. Add a row below, before the formats that would take its files for theirs.
 //  3. Add its name, its extensions and what else is told of it to Settings/Tables/Formats.txt.
 //  4. Test it in the folder of the same name under Test/KeruloLib, and list the test there.

@@ -17,6 +17,10 @@
 ///  4. goes on with Tag_Aware_Jump_From_End and Tag_Aware_Finish in place of Parse_Jump and Parse_Finish, and returns
 ///     right after them;
 ///  5. ends a Streams_Conclude of its own with Tag_Sizes_Adjust.
+///
+/// The jumps of step 4 find only the tags that can be told from the end of the input. To a tag whose place the format
+/// names, such as an ID3v2 tag at the end that has no footer, the parser goes with Parse_Jump, and it is read there.
+/// Tag_Aware_Jump_From_End and Tag_Aware_Finish would lose it without a word.
 class File__Tags_Helper : public File__Analyze
 {
 protected:
