@@ -40,8 +40,10 @@ Mpeg4_Frame_Spacing::Mpeg4_Frame_Spacing(const Value_Runs& Durations, uint32_t T
     const auto Usual = Duration_Usual(Durations);
     if (!Usual)
         return;
+    Is_Unit_A_Frame = Usual == 1;
     const auto Scale = static_cast<double>(TimeScale);
-    const auto Tolerance = std::min(std::max(Scale / 1000, 1.0), 0.501 * Usual);
+    const auto Unit = std::max(Scale / 1000, 1.0);
+    const auto Tolerance = std::min(Unit, 0.501 * Usual);
     Frame_Try(Durations, Usual, Tolerance);
 
     // Where rounding reaches half a frame, dropped frames can pass for that of a lower rate. A tape has none such.
@@ -54,13 +56,13 @@ Mpeg4_Frame_Spacing::Mpeg4_Frame_Spacing(const Value_Runs& Durations, uint32_t T
         if (std::abs(Scale / Rate - Usual) > Tolerance || (Is_Rate_Fixed && Rate < 25 && Scale >= 25))
             continue;
         Frame_Try(Durations, Scale / Rate, Tolerance);
-        if (Usual == 1 && Scale > Rate)
+        if (Is_Unit_A_Frame && Scale > Rate)
             Frame_Try(Durations, Scale / Rate, Tolerance, true);
     }
-    if (Range.Count > 1 && !Is_Rate_Fixed)
+    if (Range.Count > 1 && !Is_Rate_Fixed && (!Is_Unit_A_Frame || Uneven_Count))
         Frame_Try(Durations,
             static_cast<double>(Range.Total - Durations.back().Value) / static_cast<double>(Range.Count - 1),
-            Tolerance);
+            Unit); // the mean is itself off by the rounding at the end
 }
 
 /// Takes the duration when fewer samples are uneven with it, or the even ones come closer.
@@ -89,8 +91,7 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
     }
     double Earliest = Offset;
     double Latest = Offset;
-    for (const auto& [Count, Duration] : Durations)
-    {
+    const auto Run_Try = [&](uint32_t Count, uint32_t Duration) {
         const auto Offset_After = [&](double Frames) { return Offset + Count * (Duration - Frames * Candidate); };
         const auto Is_Even = [&](double At) { return std::abs(At) <= Tolerance + Rounding; };
         const auto End = First + Count;
@@ -103,7 +104,7 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
         else
         {
             // A sample may last several frames, but nothing follows the last one.
-            const auto Frames = std::max(std::round(Duration / Candidate), 1.0);
+            const auto Frames = std::max(std::round((Duration + (Is_Unit_A_Frame ? Offset : 0)) / Candidate), 1.0);
             const auto Last = End == Sample_Count ? End - 1 : End;
             Add(First, Last, static_cast<uint64_t>(Frames));
             Add(Last, End, 1);
@@ -112,11 +113,22 @@ void Mpeg4_Frame_Spacing::Frame_Try(const Value_Runs& Durations, double Candidat
             Offset = Is_Even(Next_On) ? Next_On : 0;
         }
         First = End;
+    };
+    for (const auto& [Count, Duration] : Durations)
+    {
+        // Of a few long samples one may be rounding and the next a dropped frame.
+        constexpr uint32_t Few = 8;
+        const uint32_t Step = Is_Unit_A_Frame && Duration > 1 && Count <= Few ? 1 : Count;
+        for (uint32_t Left = Count; Left; Left -= Step)
+            Run_Try(Step, Duration);
     }
-    if (Found_Count > Uneven_Count || (Found_Count == Uneven_Count && Latest - Earliest >= Spread))
+
+    // Rounding to whole frames always comes near its limit: the right rate is the one that doesn't drift.
+    const double Found_Deviation = Is_Unit_A_Frame ? Latest - Earliest : std::max(Latest, -Earliest);
+    if (Found_Count > Uneven_Count || (Found_Count == Uneven_Count && Found_Deviation >= Deviation))
         return;
     Frame = Candidate;
     Uneven = std::move(Found);
     Uneven_Count = Found_Count;
-    Spread = Latest - Earliest;
+    Deviation = Found_Deviation;
 }

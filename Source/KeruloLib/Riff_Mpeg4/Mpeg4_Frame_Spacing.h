@@ -22,7 +22,8 @@ private:
     void Frame_Try(
         const Mpeg4_Sample_Table::Value_Runs& Durations, double Candidate, double Tolerance, bool Is_Shifted = false);
 
+    bool Is_Unit_A_Frame = false; ///< of the time scale, for most samples
     uint64_t Sample_Count = 0;
     uint64_t Uneven_Count = UINT64_MAX;
-    double Spread = 0; ///< between the even samples that come earliest and latest
+    double Deviation = 0; ///< of the even samples
 };

@@ -148,6 +148,8 @@ TEST(File_Mpeg4, Rounding_Is_Half_A_Frame_At_The_Most)
         {"PAL, as if it were film", 25, {{12, 1}, {1, 2}, {8, 1}}, {12}},
         {"PAL in fields", 50, {{99, 2}, {1, 4}, {99, 2}}, {99}},
         {"sound PAL", 30, {{2, 1}, {1, 2}, {4, 1}, {1, 2}, {4, 1}, {1, 2}, {2, 1}}, {}},
+        {"PAL, beside its rounding", 30, {{2, 1}, {1, 2}, {2, 1}, {2, 2}, {4, 1}, {1, 2}, {4, 1}, {1, 2}, {2, 1}}, {5}},
+        {"PAL, at its rounding", 30, {{2, 1}, {1, 2}, {4, 1}, {1, 3}, {3, 1}, {1, 2}, {4, 1}, {1, 2}, {2, 1}}, {7}},
         {"NTSC", 30, {{59, 1}, {1, 2}, {139, 1}}, {59}},
         {"NTSC, with rounding", 30, {{59, 1}, {1, 2}, {438, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {59}},
         {"sound NTSC", 30, {{499, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {}},
@@ -309,6 +311,8 @@ TEST(File_Mpeg4, Descriptions)
         {"-f lavfi -i sine -t 1 -c:a adpcm_ms", "mov", {"Audio 0 Format=ADPCM", "Audio 0 StreamSize=22528"}},
         {"-f lavfi -i testsrc2=size=64x48:rate=24 -t 10 -c:v mpeg4 -video_track_timescale 30", "mp4",
             {"Video 0 FrameRate=24.000", "Video 0 FrameRate_Mode=CFR"}},
+        {"-f lavfi -i testsrc2=size=64x48:rate=30000/1001 -t 10 -c:v mpeg4 -video_track_timescale 60", "mp4",
+            {"Video 0 FrameRate=29.970"}},
         // Longer than what the parser of the track gets to see.
         {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video -tag:v hdv3", "mov",
             {"Video 0 Duration=14000", "Video 0 Format=MPEG Video", "Video 0 Colorimetry=4:2:0"}},
