@@ -44,7 +44,7 @@ std::vector<Analysis_Core::File_Warning> Analysis_Core::File_Warnings(size_t Fil
     const bool Has_Count = Form == Report_Form::Text ? !Promised.empty() : Form == Report_Form::Xml;
     if (Tracks && Has_Count && Promised != Video_Field(File, u"FrameCount_Speed"))
         Warnings.push_back({"1", "Warning, frame count is maybe incoherant (reported by Kerulo: " + Promised + ")"});
-    if (Tracks > 1)
+    if (Tracks > 1 || !Video_Field(File, u"Source_DvTracks").empty())
         Warnings.push_back({"3", "Warning, only the first DV track of this file was analysed"});
     return Warnings;
 }

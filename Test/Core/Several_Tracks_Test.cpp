@@ -71,6 +71,10 @@ TEST_F(Several_Tracks, The_First_Of_Dv_Is_Analysed)
             EXPECT_EQ(Reports(), Case.Has_Two ? First_Of_Two : Alone) << Command;
             EXPECT_EQ(Xml_Warns(), Case.Has_Two) << Command;
             EXPECT_NE(Core.Xmeml_Text(5).find("<in>20</in>"), std::string::npos) << Command;
+
+            Folder.File_Make("outer.mxf", Mxf_File{.Duration = 25, .Address = "tracks." + Extension}.Bytes({}));
+            Open("outer.mxf");
+            EXPECT_EQ(Reports(), Case.Has_Two ? First_Of_Two : Alone) << "through another file: " << Command;
         }
 }
 

@@ -7,6 +7,19 @@
 
 #include <optional>
 
+namespace
+{
+/// The positions of its Video streams that are DV.
+std::vector<size_t> Dv_Videos(Nested_Analysis& Analysis)
+{
+    std::vector<size_t> Found;
+    for (size_t Pos = 0; Pos < Analysis.Field_Count(Stream_Kind::Video); Pos++)
+        if (Analysis.Field_By_Name(Stream_Kind::Video, Pos, u"Format") == u"DV")
+            Found.push_back(Pos);
+    return Found;
+}
+}
+
 Text_String Media_File_Path(const File__Analyze& Parser, const Text_String& Name)
 {
     auto Path = Path_Directory_Extract(Parser.Input_Name);
@@ -33,8 +46,16 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name)) && Has_Media();
     const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
     const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
+    const auto Tapes = Frames ? Dv_Videos(*Other) : std::vector<size_t>();
+    const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();
     if (Is_Found)
-        Parser.Stream_Import_One(*Other, Kind, Pos);
+        Parser.Stream_Import_One(*Other, Kind, Pos, Source_Pos);
+    if (Tapes.size() > 1)
+    {
+        // For the host: only the first one was analysed.
+        Parser.Stream_Field_Set_Named(Kind, Pos, u"Source_DvTracks", Tapes.size(), Replace);
+        Parser.Stream_Field_Flags_Set(Kind, Pos, u"Source_DvTracks", u"N NT");
+    }
     if (Kind == Stream_Kind::Video && Frame_Count > Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
         Parser.Stream_Field_Set(Pos, Video_FrameCount, Frame_Count, Replace); // some are missing
     Parser.Stream_Field_Set_Named(Kind, Pos, u"Source", Name, Replace);
@@ -52,7 +73,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
              Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
         {
             const auto Container = Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode_MoreInfo");
-            if (!Container.empty() && Container != Muxed_Text(0))
+            if (!Container.empty() && Container != Muxed_Text(Source_Pos))
                 continue; // it belongs to another video than the one above
             Parser.Stream_Create(Stream_Kind::None);
             const auto Muxed_Pos = Parser.Stream_Create(Muxed);
