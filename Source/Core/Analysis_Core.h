@@ -36,6 +36,8 @@ public:
     std::string ByFrame_Text();
     std::string ByFrame_Table_Text(size_t File);        ///< rows of TAB-separated cells
     std::string Frames_Lacking_Text(size_t File) const; ///< why a file has no frames; empty when it has some
+    /// The file's warnings, but for what was said of it already.
+    std::vector<std::string> Warning_Texts(size_t File, std::string_view Said = {}) const;
     std::string Xml_Report_Text();
     std::string Xmeml_Text(int Version); ///< 3, 4 or 5
     std::string Technical_Text();

@@ -76,12 +76,11 @@ void Analysis_Core::File_Header_Append(std::string& Target, size_t File)
     Target.append(General_Field(File, u"CompleteName")).append("\n\n");
 }
 
-/// The file's warnings, but for what was said of it already, and the line before the next file.
+/// The file's warnings, and the line before the next file.
 void Analysis_Core::File_End_Append(std::string& Target, size_t File, size_t File_Count, std::string_view Said)
 {
-    for (const File_Warning& Warning : File_Warnings(File, Report_Form::Text))
-        if (Warning.Text != Said)
-            Target.append("\n").append(Warning.Text).append("\n");
+    for (const std::string& Warning : Warning_Texts(File, Said))
+        Target.append("\n").append(Warning).append("\n");
     if (File + 1 < File_Count)
         Target.append("\n").append(75, '*').append("\n\n");
 }

@@ -48,3 +48,12 @@ std::vector<Analysis_Core::File_Warning> Analysis_Core::File_Warnings(size_t Fil
         Warnings.push_back({"3", "Warning, only the first DV track of this file was analysed"});
     return Warnings;
 }
+
+std::vector<std::string> Analysis_Core::Warning_Texts(size_t File, std::string_view Said) const
+{
+    std::vector<std::string> Texts;
+    for (const File_Warning& Warning : File_Warnings(File, Report_Form::Text))
+        if (Warning.Text != Said)
+            Texts.push_back(Warning.Text);
+    return Texts;
+}

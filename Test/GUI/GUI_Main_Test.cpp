@@ -1,7 +1,9 @@
 #include "GUI/Qt/GUI_Help.h"
+#include "Support/Mxf_File.h"
 #include "Window_Driver.h"
 
 #include <QAbstractItemView>
+#include <QAccessible>
 #include <QComboBox>
 #include <QDeadlineTimer>
 #include <QDropEvent>
@@ -78,6 +80,36 @@ TEST_F(GUI_Main_Test, Every_View_Tells_The_Faults)
         EXPECT_TRUE(Has(View_Text(Tab), "video error concealment")) << Tab;
     Tabs()->setCurrentIndex(7);
     EXPECT_TRUE(Window.findChild<QTextEdit*>()->toPlainText().contains("Sound.dv"));
+}
+
+TEST_F(GUI_Main_Test, The_Frame_Table_Stands_Under_The_Warnings_Of_Its_File)
+{
+    // It promises ten frames and holds one, beside another track.
+    const Mxf_File Tape = {.Duration = 10};
+    const std::string Frame = Dv_Stream_Make({}, 1);
+    const QString Warned = File_Make("Warned.mxf", Tape.Header_Make() + Mxf_File::Essence_Make(0x18010100, Frame) +
+                                                       Mxf_File::Essence_Make(Tape.Video_Number(), Frame));
+    const QString Lost = File_Make("Lost.mxf", Mxf_File{.Address = "Missing.dv"}.Bytes({}));
+    Open("\"" + Warned + "\" \"" + Sound_Dv_Make() + "\" \"" + Lost + "\"");
+
+    Tabs()->setCurrentIndex(1);
+    const auto* const Warnings = Tabs()->currentWidget()->findChild<QLabel*>();
+    const auto Read_Aloud = [this] {
+        return QAccessible::queryAccessibleInterface(Table())->text(QAccessible::Description).toStdString();
+    };
+    EXPECT_TRUE(Warnings->isVisible());
+    EXPECT_EQ(Warnings->text(), "Warning, frame count is maybe incoherant (reported by Kerulo: 10)\n"
+                                "Warning, only the first DV track of this file was analysed");
+    EXPECT_EQ(Read_Aloud(), Warnings->text().toStdString());
+
+    auto* const Files = Window.findChild<QComboBox*>();
+    Files->setCurrentIndex(1);
+    EXPECT_FALSE(Warnings->isVisible());
+    EXPECT_EQ(Read_Aloud(), "");
+
+    Files->setCurrentIndex(2);
+    EXPECT_TRUE(Has(Table_Row(0).join('|').toStdString(), "could not be read"));
+    EXPECT_FALSE(Warnings->isVisible()); // nothing is said twice
 }
 
 TEST_F(GUI_Main_Test, Verbosity_Changes_What_Is_Listed)

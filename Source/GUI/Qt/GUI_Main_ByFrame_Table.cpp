@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QScrollBar>
 #include <QStylePainter>
 #include <QStyledItemDelegate>
@@ -113,13 +114,17 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
     : QWidget(Parent)
     , Core(Analysis)
     , Files(new Path_Box(this))
+    , Warnings(new QLabel(this))
     , Frames(new Frame_Table_Model(this))
 {
     Table = new Frame_Table(Frames, this);
     setFocusProxy(Table);
+    Warnings->setTextFormat(Qt::PlainText);
+    Warnings->setWordWrap(true);
     auto* const Layout = new QVBoxLayout(this);
     Layout->setContentsMargins(0, 0, 0, 0);
     Layout->addWidget(Files);
+    Layout->addWidget(Warnings);
     Layout->addWidget(Table);
     connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Files_Changed);
     connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Rewind);
@@ -172,10 +177,23 @@ void GUI_Main_ByFrame_Table::Files_Refresh()
 void GUI_Main_ByFrame_Table::Files_Changed(int File)
 {
     Files->setToolTip(Files->currentData(Qt::ToolTipRole).toString());
+    QStringList Texts;
     if (File < 0)
         Frames->Clear();
     else
-        Frames->Text_Set(Core->ByFrame_Table_Text(static_cast<size_t>(File)),
-            QString::fromStdString(Core->Frames_Lacking_Text(static_cast<size_t>(File))));
+    {
+        const std::string Lacking = Core->Frames_Lacking_Text(static_cast<size_t>(File));
+        Frames->Text_Set(Core->ByFrame_Table_Text(static_cast<size_t>(File)), QString::fromStdString(Lacking));
+        for (const std::string& Text : Core->Warning_Texts(static_cast<size_t>(File), Lacking))
+            Texts += QString::fromStdString(Text);
+    }
+    Warnings_Show(Texts.join('\n'));
     Table->resizeColumnsToContents();
+}
+
+void GUI_Main_ByFrame_Table::Warnings_Show(const QString& Text)
+{
+    Warnings->setText(Text);
+    Warnings->setVisible(!Text.isEmpty());
+    Table->setAccessibleDescription(Text); // screen readers pass over what takes no focus
 }

@@ -6,9 +6,10 @@
 #include <QWidget>
 
 class QComboBox;
+class QLabel;
 class QTableView;
 
-/// The analysed files, and the frames of the chosen one as a table.
+/// The analysed files, and the warnings and the frames of the chosen one.
 class GUI_Main_ByFrame_Table : public QWidget
 {
     Q_OBJECT
@@ -25,9 +26,11 @@ protected:
 private:
     void Rewind();
     void Files_Refresh();
+    void Warnings_Show(const QString& Text);
 
     Analysis_Core* Core; ///< not owned
     QComboBox* Files;
+    QLabel* Warnings; ///< only there when the file has some
     QTableView* Table;
     Frame_Table_Model* Frames;
 };
