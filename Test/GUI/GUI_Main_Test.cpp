@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QStatusBar>
+#include <QTabBar>
 #include <QTableView>
 #include <QTextBlock>
 #include <QTextBrowser>
@@ -298,15 +299,24 @@ TEST_F(GUI_Main_Test, The_Tab_Key_Goes_Round_The_Frame_Table)
 {
     Open(Damaged_Dv_Make());
     Tabs()->setCurrentIndex(1);
+    Window.activateWindow(); // as desktops do after a dialog
+    QApplication::processEvents();
     ASSERT_EQ(Window.focusWidget(), Table());
     const auto Press = [this](int Key, Qt::KeyboardModifiers Modifiers) {
         QKeyEvent Event(QEvent::KeyPress, Key, Modifiers);
         QApplication::sendEvent(Window.focusWidget(), &Event);
     };
-    Press(Qt::Key_Backtab, Qt::ShiftModifier);
-    EXPECT_EQ(Window.focusWidget(), Window.findChild<QComboBox*>());
-    Press(Qt::Key_Tab, Qt::NoModifier);
-    EXPECT_EQ(Window.focusWidget(), Table());
+    QWidget* const Ring[] = {Tabs()->tabBar(), Window.findChild<QComboBox*>(), Table()};
+    for (const int Place : {1, 0})
+    {
+        Press(Qt::Key_Backtab, Qt::ShiftModifier);
+        EXPECT_EQ(Window.focusWidget(), Ring[Place]);
+    }
+    for (const int Place : {1, 2, 0})
+    {
+        Press(Qt::Key_Tab, Qt::NoModifier);
+        EXPECT_EQ(Window.focusWidget(), Ring[Place]);
+    }
 }
 
 TEST_F(GUI_Main_Test, An_Opening_Can_End_At_Any_Moment)

@@ -118,7 +118,6 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
     , Frames(new Frame_Table_Model(this))
 {
     Table = new Frame_Table(Frames, this);
-    setFocusProxy(Table);
     Warnings->setTextFormat(Qt::PlainText);
     Warnings->setWordWrap(true);
     auto* const Layout = new QVBoxLayout(this);
@@ -146,6 +145,12 @@ bool GUI_Main_ByFrame_Table::event(QEvent* Event)
     }
     Event->accept();
     return true;
+}
+
+/// With a focus proxy the Tab key would pass over the list of files.
+void GUI_Main_ByFrame_Table::focusInEvent(QFocusEvent*)
+{
+    Table->setFocus();
 }
 
 /// Else the first faults of another tape could lie above the view.

@@ -22,6 +22,7 @@ public slots:
 
 protected:
     bool event(QEvent* Event) override;
+    void focusInEvent(QFocusEvent* Event) override;
 
 private:
     void Rewind();
