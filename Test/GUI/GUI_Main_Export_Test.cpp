@@ -15,6 +15,15 @@ protected:
         File_Dialog_Answer(Name);
         Choose("&Export", Command);
     }
+    /// The dialog comes back for another name.
+    void Save_Refused(const QString& Name)
+    {
+        Message.clear();
+        Meanwhile = [this] { File_Dialog_Answer(Path("Other")); };
+        Save("DV analysis summary...", Name);
+        EXPECT_NE(Message.find("analysed"), std::string::npos);
+        EXPECT_TRUE(std::filesystem::remove(Folder.Root / "Other.txt"));
+    }
 };
 
 std::string Line_Ends_Windows(QString Text)
@@ -64,10 +73,8 @@ TEST_F(GUI_Main_Export_Test, Analysed_Files_Are_Never_Written_To)
     Open(Tape);
     for (const QString& Name : {Tape, Path("Link.txt")})
     {
-        Message.clear();
-        Save("DV analysis summary...", Name);
+        Save_Refused(Name);
         EXPECT_EQ(Content("Damaged.dv"), Before);
-        EXPECT_NE(Message.find("analysed"), std::string::npos);
     }
 }
 
@@ -85,11 +92,9 @@ TEST_F(GUI_Main_Export_Test, Files_That_Hold_The_Media_Of_Others_Are_Never_Writt
     {
         const std::string Name = std::filesystem::relative(Media.toStdString(), Folder.Root);
         const std::string Before = Content(Name);
-        Message.clear();
         Open(Opened);
-        Save("DV analysis summary...", Media);
+        Save_Refused(Media);
         EXPECT_EQ(Content(Name), Before);
-        EXPECT_NE(Message.find("analysed"), std::string::npos);
     }
 }
 

@@ -223,20 +223,15 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Has(Message, " of 1000 files only"));
-    // What comes may have its media in any file that exists.
+    // What comes may have its media in any file that exists. Once the reading has ended, the same file is asked about.
+    Meanwhile = [this] {
+        EXPECT_TRUE(Has(Message, "still being analysed"));
+        Core.Session_Start();
+        File_Dialog_Answer(Path("Report"));
+    };
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
-    EXPECT_TRUE(Has(Message, "still being analysed"));
-    // Nobody was asked about the file, so it stays though the reading ends as the dialog goes.
-    File_Make("Report.txt", "old");
-    Message.clear();
-    Dialog_Await<QFileDialog>([this](QFileDialog* Dialog) {
-        QObject::connect(Dialog, &QObject::destroyed, [this] { Core.Session_Start(); });
-        File_Dialog_Answer(Path("Report"));
-    });
-    Choose("&Export", "DV analysis summary...");
-    EXPECT_EQ(Content("Report.txt"), "old");
-    EXPECT_TRUE(Has(Message, "still being analysed"));
+    EXPECT_TRUE(Has(Message, "exists already"));
 
     // The next opening ends that.
     Open(Sound_Dv_Make());
@@ -393,7 +388,10 @@ TEST_F(GUI_Main_Test, A_File_Dropped_During_The_Question_Is_Not_Replaced)
     QMimeData File;
     File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make())});
     const std::string Before = Content("Sound.dv");
-    Meanwhile = [&] { Drop_On(Window, File); };
+    Meanwhile = [&] {
+        Drop_On(Window, File);
+        Meanwhile = [this] { File_Dialog_Cancel(); };
+    };
     File_Dialog_Answer(Path("Sound.dv"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Content("Sound.dv") == Before);

@@ -39,12 +39,6 @@ protected:
     void dropEvent(QDropEvent* Event) override;
 
 private:
-    struct Export_Target
-    {
-        QString Name;    ///< empty when the dialog was cancelled
-        QString Refusal; ///< empty when the file may be written
-    };
-
     void Menus_Create();
     void Menu_File_Create();
     void Menu_View_Create();
@@ -68,8 +62,9 @@ private:
     void Kerulo_Language_Apply();
 
     void Report_Export(const View_Export& Export, bool Is_Technical);
-    Export_Target Export_Target_Ask(const View_Export& Export);
+    QString Export_Name_Ask(const View_Export& Export);
     bool Replace_Ask(const QString& Name);
+    void Failure_Tell(const QString& Name, const QString& Reason);
     std::string Raw_Report(Report_Function Report);
     QString Refusal_Text(const QString& Name) const;
 

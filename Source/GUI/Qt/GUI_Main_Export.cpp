@@ -76,7 +76,8 @@ QString GUI_Main::Refusal_Text(const QString& Name) const
     return {};
 }
 
-GUI_Main::Export_Target GUI_Main::Export_Target_Ask(const View_Export& Export)
+/// Empty when the dialog was cancelled.
+QString GUI_Main::Export_Name_Ask(const View_Export& Export)
 {
     const QString Suffix = Export.Suffix;
     const QString Filter = Suffix == "xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
@@ -89,12 +90,16 @@ GUI_Main::Export_Target GUI_Main::Export_Target_Ask(const View_Export& Export)
     while (Dialog.exec() == QDialog::Accepted)
     {
         const QString Name = Dialog.selectedFiles().value(0);
-        // A refusal is final: the reading may end at any moment, and nobody was asked about this file.
-        const QString Refusal = Refusal_Text(Name);
-        if (!Refusal.isEmpty() || !QFileInfo(Name).isFile())
-            return {Name, Refusal};
-        if (Replace_Ask(Name))
-            return {Name, Refusal_Text(Name)}; // it may have been dropped on the window meanwhile
+        QString Refusal = Refusal_Text(Name);
+        if (Refusal.isEmpty() && QFileInfo(Name).isFile())
+        {
+            if (!Replace_Ask(Name))
+                continue;
+            Refusal = Refusal_Text(Name); // it may have been dropped on the window meanwhile
+        }
+        if (Refusal.isEmpty())
+            return Name;
+        Failure_Tell(Name, Refusal);
     }
     return {};
 }
@@ -106,17 +111,21 @@ bool GUI_Main::Replace_Ask(const QString& Name)
                QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
+void GUI_Main::Failure_Tell(const QString& Name, const QString& Reason)
+{
+    QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Reason));
+}
+
 void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
 {
-    const auto [Name, Refusal] = Export_Target_Ask(Export);
+    const QString Name = Export_Name_Ask(Export);
     if (Name.isEmpty())
         return;
     const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
-    QString Failure = Refusal;
-    if (Failure.isEmpty())
-        Failure = File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
+    const QString Failure =
+        File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
     if (!Failure.isEmpty())
-        QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Failure));
+        Failure_Tell(Name, Failure);
     else if (!Lacking.isEmpty())
         QMessageBox::information(this, tr("Vorlisk"),
             tr("The report was saved, but it tells of %1 only: the rest is still being read.").arg(Lacking));
