@@ -67,14 +67,14 @@ TEST_F(GUI_Main_Export_Test, Technical_Metadata_Is_Saved_With_Raw_Names)
 
 TEST_F(GUI_Main_Export_Test, Analysed_Files_Are_Never_Written_To)
 {
-    const QString Tape = Damaged_Dv_Make();
-    const std::string Before = Content("Damaged.dv");
-    std::filesystem::create_symlink("Damaged.dv", Folder.Root / "Link.txt");
+    const QString Tape = Damaged_Dv_Make("Damaged.txt");
+    const std::string Before = Content("Damaged.txt");
+    std::filesystem::create_symlink("Damaged.txt", Folder.Root / "Link.txt");
     Open(Tape);
     for (const QString& Name : {Tape, Path("Link.txt")})
     {
         Save_Refused(Name);
-        EXPECT_EQ(Content("Damaged.dv"), Before);
+        EXPECT_EQ(Content("Damaged.txt"), Before);
     }
 }
 
@@ -92,10 +92,26 @@ TEST_F(GUI_Main_Export_Test, Files_That_Hold_The_Media_Of_Others_Are_Never_Writt
     {
         const std::string Name = std::filesystem::relative(Media.toStdString(), Folder.Root);
         const std::string Before = Content(Name);
+        std::filesystem::create_symlink(Name, Folder.Root / "Link.txt");
         Open(Opened);
-        Save_Refused(Media);
+        Save_Refused(Path("Link.txt"));
         EXPECT_EQ(Content(Name), Before);
+        std::filesystem::remove(Folder.Root / "Link.txt");
     }
+}
+
+TEST_F(GUI_Main_Export_Test, A_Name_Gets_The_Ending_Of_Its_Report)
+{
+    Open(Damaged_Dv_Make());
+    for (const auto& [Given, Saved] : {std::pair{"Tape 12.05.2009", "Tape 12.05.2009.txt"},
+             {"Tape.xml", "Tape.xml.txt"}, {"A.txt", "A.txt"}, {"B.TXT", "B.TXT"}})
+    {
+        Save("DV analysis summary...", Path(Given));
+        EXPECT_NE(Content(Saved), "") << Given;
+    }
+    Save("XML output...", Path("Tape 12.05.2009"));
+    EXPECT_NE(Content("Tape 12.05.2009.xml"), "");
+    EXPECT_EQ(Message, ""); // nothing was replaced
 }
 
 TEST_F(GUI_Main_Export_Test, A_File_Is_Replaced_Only_After_A_Question)

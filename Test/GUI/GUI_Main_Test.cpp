@@ -386,15 +386,15 @@ TEST_F(GUI_Main_Test, Dropped_Files_Are_Never_Given_Away)
 TEST_F(GUI_Main_Test, A_File_Dropped_During_The_Question_Is_Not_Replaced)
 {
     QMimeData File;
-    File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make())});
-    const std::string Before = Content("Sound.dv");
+    File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make("Sound.txt"))});
+    const std::string Before = Content("Sound.txt");
     Meanwhile = [&] {
         Drop_On(Window, File);
         Meanwhile = [this] { File_Dialog_Cancel(); };
     };
-    File_Dialog_Answer(Path("Sound.dv"));
+    File_Dialog_Answer(Path("Sound.txt"));
     Choose("&Export", "DV analysis summary...");
-    EXPECT_TRUE(Content("Sound.dv") == Before);
+    EXPECT_TRUE(Content("Sound.txt") == Before);
     EXPECT_TRUE(Has(Message, "analysed"));
 }
 

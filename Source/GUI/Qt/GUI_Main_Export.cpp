@@ -79,17 +79,18 @@ QString GUI_Main::Refusal_Text(const QString& Name) const
 /// Empty when the dialog was cancelled.
 QString GUI_Main::Export_Name_Ask(const View_Export& Export)
 {
-    const QString Suffix = Export.Suffix;
-    const QString Filter = Suffix == "xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
+    const QString Ending = QString(".") + Export.Suffix;
+    const QString Filter = Ending == ".xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
     QFileDialog Dialog(this, tr(Export.Caption), QString(), Filter);
     Dialog.setAcceptMode(QFileDialog::AcceptSave);
     Dialog.setFileMode(QFileDialog::AnyFile);
-    Dialog.setDefaultSuffix(Suffix);
-    // Some desktops' dialogs look for the file before the suffix is added, so the question is asked here.
+    // The dialog would look for the file before the ending is added, so the question is asked here.
     Dialog.setOption(QFileDialog::DontConfirmOverwrite);
     while (Dialog.exec() == QDialog::Accepted)
     {
-        const QString Name = Dialog.selectedFiles().value(0);
+        QString Name = Dialog.selectedFiles().value(0);
+        if (!Name.endsWith(Ending, Qt::CaseInsensitive))
+            Name += Ending;
         QString Refusal = Refusal_Text(Name);
         if (Refusal.isEmpty() && QFileInfo(Name).isFile())
         {
