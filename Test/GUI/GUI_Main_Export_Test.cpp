@@ -114,6 +114,33 @@ TEST_F(GUI_Main_Export_Test, A_Name_Gets_The_Ending_Of_Its_Report)
     EXPECT_EQ(Message, ""); // nothing was replaced
 }
 
+TEST_F(GUI_Main_Export_Test, An_Empty_Report_Is_Not_Saved)
+{
+    const QString Long = Damaged_Dv_Make("Long.dv");
+    std::filesystem::resize_file(Long.toStdString(), uint64_t{1} << 36); // takes minutes to read
+    const auto Is_Refused = [this] {
+        return std::exchange(Message, "").find("0 of 1 files are done") != std::string::npos &&
+               !std::filesystem::exists(Folder.Root / "Report.txt");
+    };
+
+    // As if it were dropped on the window while the dialog is up.
+    Open(Sound_Dv_Make());
+    Dialog_Await<QFileDialog>([this](QFileDialog*) {
+        Core.Session_Start();
+        Core.List().Names_Add(Folder.Path("Long.dv"));
+        File_Dialog_Answer(Path("Report"));
+    });
+    Choose("&Export", "DV analysis summary...");
+    EXPECT_TRUE(Is_Refused());
+
+    File_Dialog_Answer(Long);
+    Choose("&File", "Open file(s)...");
+    Progress()->cancel();
+    Opening_Await();
+    Save("DV analysis summary...", Path("Report"));
+    EXPECT_TRUE(Is_Refused());
+}
+
 TEST_F(GUI_Main_Export_Test, A_File_Is_Replaced_Only_After_A_Question)
 {
     Open(Damaged_Dv_Make());

@@ -214,7 +214,7 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     File_Dialog_Answer(Path("Tapes"));
     Choose("&File", "Open Directory...");
     ASSERT_TRUE(Progress());
-    while (Core.List().Names_Count() < 1000)
+    while (Core.List().Names_Count() < 1000 || !Core.List().Files_Count())
         QApplication::processEvents();
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();

@@ -62,6 +62,7 @@ private:
     void Kerulo_Language_Apply();
 
     void Report_Export(const View_Export& Export, bool Is_Technical);
+    bool Report_Refuse();
     QString Export_Name_Ask(const View_Export& Export);
     bool Replace_Ask(const QString& Name);
     void Failure_Tell(const QString& Name, const QString& Reason);

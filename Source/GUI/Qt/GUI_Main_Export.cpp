@@ -117,10 +117,22 @@ void GUI_Main::Failure_Tell(const QString& Name, const QString& Reason)
     QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Reason));
 }
 
+/// An empty report would read as if there were no faults.
+bool GUI_Main::Report_Refuse()
+{
+    if (Core->List().Files_Count() || !Is_Reading())
+        return false;
+    QMessageBox::warning(this, tr("Vorlisk"),
+        tr("There is nothing to report yet: %1 are done, the rest is still being read.").arg(Read_Count_Text()));
+    return true;
+}
+
 void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
 {
+    if (Report_Refuse())
+        return;
     const QString Name = Export_Name_Ask(Export);
-    if (Name.isEmpty())
+    if (Name.isEmpty() || Report_Refuse()) // other files may have been dropped on the window meanwhile
         return;
     const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
     const QString Failure =
