@@ -460,6 +460,40 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Shows_A_New_Tape_From_Its_Beginning)
     EXPECT_EQ(Corner_After(Open_Elsewhere), std::pair(0, 0));
 }
 
+TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
+{
+    const std::string Tape = Dv_Stream_Make({}, 50);
+    QString Names;
+    for (int File = 0; File < 20; File++)
+        Names += "\"" + File_Make(std::to_string(File) + ".dv", Tape) + "\" ";
+    Window.resize(300, 400);
+    Open(Names);
+    for (const char* const Command : {"DV analysis by frame (Text)", "Technical metadata (Kerulo)"})
+    {
+        Choose("&View", Command);
+        auto& View = dynamic_cast<QAbstractScrollArea&>(*Tabs()->currentWidget());
+        const auto Place = [&View] {
+            return std::pair(View.horizontalScrollBar()->value(), View.verticalScrollBar()->value());
+        };
+        const auto Place_After = [&](auto Change) {
+            View.horizontalScrollBar()->setValue(30);
+            View.verticalScrollBar()->setValue(View.verticalScrollBar()->maximum() - 3);
+            const auto Before = Place();
+            EXPECT_GT(Before.second, 100);
+            Change();
+            return std::pair(Place() == Before, Place() == std::pair(0, 0));
+        };
+        EXPECT_EQ(Place_After([&] { Choose("&View", Command); }), std::pair(true, false)) << Command;
+        EXPECT_EQ(Place_After([&] { Open(Names); }), std::pair(false, true)) << Command;
+        const auto Open_Elsewhere = [&] {
+            Tabs()->setCurrentIndex(0);
+            Open(Names);
+            Choose("&View", Command);
+        };
+        EXPECT_EQ(Place_After(Open_Elsewhere), std::pair(false, true)) << Command;
+    }
+}
+
 TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)
 {
     const std::string Deep = std::string(100, 'a') + "/" + std::string(100, 'b') + "/" + std::string(100, 'c');

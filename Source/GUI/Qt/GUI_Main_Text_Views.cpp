@@ -2,11 +2,29 @@
 
 #include "GUI/Qt/View_Events.h"
 
+#include <QScrollBar>
+
 #include <algorithm>
 #include <set>
 
 namespace
 {
+QPoint Scroll_Read(const QAbstractScrollArea& View)
+{
+    return {View.horizontalScrollBar()->value(), View.verticalScrollBar()->value()};
+}
+
+void Scroll_Set(const QAbstractScrollArea& View, QPoint Scroll)
+{
+    View.horizontalScrollBar()->setValue(Scroll.x());
+    View.verticalScrollBar()->setValue(Scroll.y());
+}
+
+bool Is_Hiding(const QEvent& Event)
+{
+    return Event.type() == QEvent::Hide && !Event.spontaneous();
+}
+
 qreal Name_Width_Longest(const QString& Html, QFont Font)
 {
     constexpr QStringView Begin = u"<td><i>";
@@ -33,12 +51,16 @@ GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Repo
 
 bool GUI_Main_Text_View::event(QEvent* Event)
 {
-    if (Event->type() == QEvent::Hide && !Event->spontaneous())
+    if (Is_Hiding(*Event))
         Text_Set({});
+    if (Event->type() == View_Event_Rewind)
+        Scroll_Set(*this, {});
     if (Event->type() != View_Event_Refresh)
         return Text_View::event(Event);
+    const QPoint Scroll = Scroll_Read(*this);
     Text_Set({}); // the old one goes before the new one comes
     Text_Set(Text_View_Report(*Text_View_Core));
+    Scroll_Set(*this, Scroll);
     Event->accept();
     return true;
 }
@@ -53,13 +75,17 @@ GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
 
 bool GUI_Main_Kerulo::event(QEvent* Event)
 {
+    if (Is_Hiding(*Event) || Event->type() == View_Event_Rewind)
+        Scroll_Set(*this, {});
     if (Event->type() != View_Event_Refresh)
         return QTextEdit::event(Event);
     QString Html = QString::fromStdString(Text_View_Core->Technical_Html());
     // In the library's page the first column is too narrow for many names. The values keep half of the view at least.
     constexpr int Padding = 4;
     const int Width = std::min(qCeil(Name_Width_Longest(Html, font())) + Padding, viewport()->width() / 2);
+    const QPoint Scroll = Scroll_Read(*this);
     setHtml(Html.replace("<td width=\"150\">", QString("<td width=\"%1\">").arg(Width)));
+    Scroll_Set(*this, Scroll);
     Event->accept();
     return true;
 }
