@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QStatusBar>
+#include <QStatusTipEvent>
 #include <QTabBar>
 #include <QTableView>
 #include <QTextBlock>
@@ -261,6 +262,9 @@ TEST_F(GUI_Main_Test, What_Could_Not_Be_Opened_Is_Told)
     Drop(Files);
     EXPECT_EQ(Status(),
         "Nothing could be opened from: " + Path("Empty").toStdString() + ", " + Path("Missing.dv").toStdString());
+    QStatusTipEvent Tip("Open file(s)"); // the pointer rests on the tool bar
+    QApplication::sendEvent(&Window, &Tip);
+    EXPECT_TRUE(Window.statusBar()->findChild<QLabel*>()->isVisible());
     EXPECT_TRUE(Has(View_Text(0), "Frame Count: 10\n"));
     Open(Sound_Dv_Make());
     EXPECT_EQ(Status(), "");

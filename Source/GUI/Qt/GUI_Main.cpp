@@ -56,7 +56,9 @@ GUI_Main::GUI_Main(Analysis_Core* Analysis)
     Open_State = new QLabel(this);
     Open_State->setTextFormat(Qt::PlainText);
     Open_State->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long text widens no window
-    statusBar()->addWidget(Open_State, 1);
+    // Permanent, since the tip of a command hides what is not.
+    statusBar()->addPermanentWidget(Open_State, 1);
+    Open_State->hide();
 
     const QRect Screen = QGuiApplication::primaryScreen()->geometry();
     const int Margin = Screen.width() / 40;
@@ -127,6 +129,7 @@ void GUI_Main::Names_Open(const std::vector<Text_String>& Names)
 void GUI_Main::Open_Progress_Start()
 {
     Open_State->clear();
+    Open_State->hide();
     if (!Core->Threaded)
     {
         View_Refresh(); // the analysis has ended
@@ -194,5 +197,6 @@ void GUI_Main::Open_State_Show(bool Is_Rest_Awaited)
     if (!Unopened.empty())
         Parts += tr("Nothing could be opened from: %1").arg(Names.join(", "));
     Open_State->setText(Parts.join(" "));
+    Open_State->setVisible(!Parts.isEmpty());
     Open_State->setToolTip(Names.join('\n').toHtmlEscaped().replace('\n', "<br>"));
 }
