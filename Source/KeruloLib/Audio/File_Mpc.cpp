@@ -34,8 +34,7 @@ uint32_t File__Musepack::Sampling_Rate_Of(uint8_t Index)
 void File__Musepack::Stream_Accept(std::u16string_view Format, std::u16string_view Codec)
 {
     Parse_Accept();
-    Tag_Parser_Merge();
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, Format);
     Stream_Field_Set(Audio_Codec, Codec);
     Stream_Field_Set(Audio_Resolution, 16);
@@ -52,12 +51,11 @@ void File__Musepack::Samples_Set(uint64_t Samples, uint32_t Sampling_Rate)
     Stream_Field_Set(Audio_Duration, Samples * 1000 / Sampling_Rate);
 }
 
-void File__Musepack::Streams_Conclude()
+void File__Musepack::Audio_Conclude()
 {
     const uint64_t Rest = Tag_Bytes_Fed + Overhead;
     if (Sample_Count && Sample_Rate && Input_Size != Unknown && Input_Size > Rest)
         Stream_Field_Set(Audio_BitRate, (Input_Size - Rest) * 8 * Sample_Rate / Sample_Count);
-    Tag_Sizes_Adjust();
 }
 
 // ---- Version 7
@@ -90,14 +88,14 @@ void File_Mpc::File_Header_Read()
     Stream_Field_Set(Audio_Codec_Settings, Profiles[Profile_And_Rate >> 4]);
     Stream_Field_Set(Audio_Encoded_Library, Encoder_Text(Encoder));
     Samples_Set(uint64_t{Frames} * Frame_Samples, Sampling_Rate_Of(Profile_And_Rate & 3));
-    Tag_Aware_Finish();
+    Parse_Finish();
 }
 
 // ---- Version 8
 
 const Element_Table<File_MpcSv8> File_MpcSv8::Packets = {
     {Packet_Stream_Header, &File_MpcSv8::Stream_Header_Read},
-    {Packet_Audio, &File_MpcSv8::Tag_Aware_Finish},
+    {Packet_Audio, &File_MpcSv8::Parse_Finish},
 };
 
 void File_MpcSv8::File_Header_Read()

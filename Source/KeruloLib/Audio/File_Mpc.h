@@ -10,7 +10,7 @@ protected:
     void Stream_Accept(std::u16string_view Format, std::u16string_view Codec);
     /// A sampling rate of 0 is unknown.
     void Samples_Set(uint64_t Samples, uint32_t Sampling_Rate);
-    void Streams_Conclude() override;
+    void Audio_Conclude() override;
 
     static uint32_t Sampling_Rate_Of(uint8_t Index);
 

@@ -146,18 +146,18 @@ void File_Mpega::Span_Data_Read()
     else
     {
         Last_Frame_End = Unknown;
-        Tag_Aware_Jump_From_End(Tail_Size);
+        Parse_Jump_From_End(Tail_Size);
     }
 }
 
 // ---- Streams
 
-void File_Mpega::Streams_Populate()
+void File_Mpega::Audio_Populate()
 {
     if (!Vbr_Frames && Bit_Rates_Differ)
         Bit_Rate_Mode = u"VBR";
 
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, u"MPEG Audio");
     Stream_Field_Set(Audio_Format_Version, Version_Names[Header.Version]);
     Stream_Field_Set(Audio_Format_Profile, Layer_Names[Header.Layer]);
@@ -187,7 +187,6 @@ void File_Mpega::Streams_Populate()
         Stream_Field_Set(Audio_BitRate_Minimum, Bit_Rate_Minimum);
     if (Bit_Rate_Nominal)
         Stream_Field_Set(Audio_BitRate_Nominal, Bit_Rate_Nominal);
-    Tag_Parser_Merge();
 }
 
 void File_Mpega::Bit_Rate_Describe()
@@ -206,7 +205,7 @@ uint64_t File_Mpega::Bytes_There() const
     return End != Unknown && End > Tag_Bytes_Start ? End - Tag_Bytes_Start : 0;
 }
 
-void File_Mpega::Streams_Conclude()
+void File_Mpega::Audio_Conclude()
 {
     if (!Is_Subparser && !Stream_Bytes)
         Stream_Bytes = Bytes_There();
@@ -244,5 +243,4 @@ void File_Mpega::Streams_Conclude()
         if (!Encoder_Settings.empty())
             Stream_Field_Set(0, Audio_Encoded_Library_Settings, Encoder_Settings);
     }
-    Tag_Sizes_Adjust();
 }

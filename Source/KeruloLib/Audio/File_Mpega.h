@@ -16,8 +16,8 @@ protected:
     size_t Frame_Length(const uint8_t* Header) const override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
-    void Streams_Populate() override;
-    void Streams_Conclude() override;
+    void Audio_Populate() override;
+    void Audio_Conclude() override;
 
 private:
     /// Codes as they stand in the header of a frame.

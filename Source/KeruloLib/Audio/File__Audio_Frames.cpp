@@ -19,7 +19,7 @@ bool File__Audio_Frames::Sync_Seek()
     if (Junk_Bytes > Junk_Limit)
     {
         Streams_Fill();
-        Tag_Aware_Finish();
+        Parse_Finish();
         return false;
     }
     const uint64_t Begin = Buffer_Cursor - Tag_Bytes_Fed;
@@ -129,7 +129,7 @@ bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept, double Seconds)
             return true;
     }
     if (Is_Cut && Is_Accepted())
-        Parse_Jump(Audio_Data_End()); // to the tags that it runs into
+        Parse_Finish(); // with the tags that it runs into
     return false;
 }
 

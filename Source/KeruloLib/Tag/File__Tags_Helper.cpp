@@ -133,7 +133,7 @@ bool File__Tags_Helper::Tag_Parser_Feed()
                 return true;
             if (Tags_Opened == Tags_Passed_Limit)
             {
-                Parse_Finish(); // tags and nothing else
+                File__Analyze::Parse_Finish(); // tags and nothing else
                 return false;
             }
             Tag_Open(Kind);
@@ -194,7 +194,7 @@ void File__Tags_Helper::Tag_Close()
         return;
     Tag_Parser->Parse_Finish();
     Tags_Read.push_back(std::move(Tag_Parser));
-    if (Is_Accepted())
+    if (Is_Filled())
         Tag_Parser_Merge();
 }
 
@@ -220,10 +220,16 @@ void File__Tags_Helper::Tag_Parser_Merge()
     }
 }
 
-void File__Tags_Helper::Tag_Sizes_Adjust()
+void File__Tags_Helper::Streams_Populate()
 {
-    Tag_Close(); // one that the input ended in
+    Audio_Populate();
     Tag_Parser_Merge();
+}
+
+void File__Tags_Helper::Streams_Conclude()
+{
+    Audio_Conclude();
+    Tag_Close(); // one that the input ended in
     if (Is_Subparser)
         return;
     const auto Other = Stream_Field_Get(0, General_StreamSize).UInt64_Parse();
@@ -231,14 +237,6 @@ void File__Tags_Helper::Tag_Sizes_Adjust()
     if (Stream_Count_Query(Stream_Kind::Audio) && Stream_Field_Get(0, Audio_StreamSize).empty() &&
         Input_Size != Unknown)
         Stream_Field_Set(0, Audio_StreamSize, Audio_Size());
-}
-
-bool File__Tags_Helper::Audio_Stream_Ensure()
-{
-    if (Stream_Count_Query(Stream_Kind::Audio))
-        return true;
-    Stream_Create(Stream_Kind::Audio);
-    return false;
 }
 
 // ---- Tags at the end of the input
@@ -323,12 +321,12 @@ bool File__Tags_Helper::End_Tags_Search()
 
 // ---- Jumps that wait for the end tags
 
-void File__Tags_Helper::Tag_Aware_Finish()
+void File__Tags_Helper::Parse_Finish()
 {
-    Tag_Aware_Jump_From_End(0);
+    Parse_Jump_From_End(0);
 }
 
-void File__Tags_Helper::Tag_Aware_Jump_From_End(uint64_t Distance)
+void File__Tags_Helper::Parse_Jump_From_End(uint64_t Distance)
 {
     if (Is_Subparser || Finish_Held || Input_Size == Unknown || !Is_Accepted())
     {

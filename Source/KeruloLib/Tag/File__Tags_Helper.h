@@ -11,25 +11,28 @@
 /// stream and to the first Audio stream. Each field keeps the value of the first tag that gave it.
 ///
 /// A parser
-///  1. begins File_Header_Probe, or Sync_Verify, with Tag_Parser_Feed, and returns false when that does;
-///  2. asks Tag_Sync_Check in Sync_Seek, if it synchronises;
-///  3. creates its stream with Audio_Stream_Ensure, and calls Tag_Parser_Merge after it accepted;
-///  4. goes on with Tag_Aware_Jump_From_End and Tag_Aware_Finish in place of Parse_Jump and Parse_Finish, and returns
-///     right after them;
-///  5. ends a Streams_Conclude of its own with Tag_Sizes_Adjust.
+///  1. begins File_Header_Probe, or Sync_Verify, with Tag_Parser_Feed, and returns false when that does; its
+///     Signature_Probe does so by itself;
+///  2. asks Tag_Sync_Check in Sync_Seek, if it synchronises.
 ///
-/// The jumps of step 4 find only the tags that can be told from the end of the input. To a tag whose place the format
-/// names, such as an ID3v2 tag at the end that has no footer, the parser goes with Parse_Jump, and it is read there.
-/// Tag_Aware_Jump_From_End and Tag_Aware_Finish would lose it without a word.
+/// Parse_Finish and Parse_Jump_From_End find only the tags that can be told from the end of the input. To a tag whose
+/// place the format names, such as an ID3v2 tag at the end that has no footer, the parser goes with
+/// File__Analyze::Parse_Jump, and it is read there.
 class File__Tags_Helper : public File__Analyze
 {
+public:
+    /// Reads the end tags and finishes. Return right after it.
+    void Parse_Finish();
+
 protected:
     File__Tags_Helper();
     ~File__Tags_Helper() override;
 
     /// Goes on with a jump that waits for the end tags, and reads the tags that the buffer begins with.
     void Buffer_Parse() override;
-    void Streams_Conclude() override { Tag_Sizes_Adjust(); }
+    /// Streams_Populate and Streams_Conclude for the sound alone: the tags and their sizes are added to it.
+    virtual void Audio_Populate() {}
+    virtual void Audio_Conclude() {}
     /// The audio data ended where a tag begins. A parser that read frames, but too few to accept, does so now.
     virtual void Audio_End_Reached() {}
 
@@ -47,24 +50,16 @@ protected:
     bool Tag_Parser_Feed();
     /// The same for a signature that may stand behind tags.
     bool Signature_Probe(std::initializer_list<std::string_view> Signatures);
-    /// Takes over what the tags before the first frame said.
-    void Tag_Parser_Merge();
-    /// Counts the tags into the size of the General stream, and out of that of the Audio stream.
-    void Tag_Sizes_Adjust();
     /// Bytes of the input that are sound; 0 when its size isn't known. Ask when all tags were read.
     uint64_t Audio_Size() const
     {
         const uint64_t Others = Tag_Bytes_Fed + Header_Bytes;
         return Input_Size != Unknown && Input_Size > Others ? Input_Size - Others : 0;
     }
-    /// Creates the Audio stream; true when one was there.
-    bool Audio_Stream_Ensure();
 
-    /// Parse_Jump, once the end tags are known, to that many bytes before the end of the audio data, but never back;
-    /// shorter audio data is finished. Return right after it.
-    void Tag_Aware_Jump_From_End(uint64_t Distance);
-    /// Reads the end tags and finishes.
-    void Tag_Aware_Finish();
+    /// Goes, once the end tags are known, to that many bytes before the end of the audio data, but never back; shorter
+    /// audio data is finished. Return right after it.
+    void Parse_Jump_From_End(uint64_t Distance);
 
     /// Offset in the input of the first byte after the audio data. It is known for certain after the first jump, and
     /// before it as soon as the buffer holds the end of the input.
@@ -91,6 +86,10 @@ private:
         uint64_t Size = 0;
     };
 
+    using File__Analyze::Parse_Jump; // would pass over the end tags
+
+    void Streams_Populate() final;
+    void Streams_Conclude() final;
     bool Buffer_Is_Last() const { return Payload_Whole || Buffer_Origin + Buffer_Length >= Input_Size; }
     static constexpr bool Tag_May_Begin_With(uint8_t Byte)
     {
@@ -99,6 +98,7 @@ private:
     bool Tag_Look(size_t Ahead, Tag& Found);
     void Tag_Open(Tag Kind);
     void Tag_Close();
+    void Tag_Parser_Merge();
     bool End_Tags_Search();
     std::string_view End_Bytes(uint64_t Count) const;
     void Jump_Go_On();
@@ -106,7 +106,7 @@ private:
     std::unique_ptr<File__Analyze> Tag_Parser;
     uint64_t Tag_Remaining = 0; ///< bytes of the current tag still to come
     size_t Tags_Opened = 0;
-    std::vector<std::unique_ptr<File__Analyze>> Tags_Read; ///< in the file's order, until the host has accepted
+    std::vector<std::unique_ptr<File__Analyze>> Tags_Read; ///< in the file's order, until the sound is described
 
     std::array<Tag_Place, 5> End_Tags; ///< by Tag
     bool End_Tags_Known = false;

@@ -19,9 +19,8 @@ class Header_Host final : public File__Tags_Helper
     {
         Buffer_Skip_Bytes(4);
         Parse_Accept();
-        Tag_Parser_Merge();
-        Audio_Stream_Ensure();
-        Tag_Aware_Finish();
+        Stream_Create(Stream_Kind::Audio);
+        Parse_Finish();
     }
 };
 
@@ -68,7 +67,7 @@ private:
         if (!Is_Filled())
         {
             Streams_Fill();
-            Tag_Aware_Jump_From_End(80);
+            Parse_Jump_From_End(80);
         }
     }
     void Audio_End_Reached() override
@@ -76,11 +75,10 @@ private:
         if (Frames)
             Parse_Accept();
     }
-    void Streams_Populate() override
+    void Audio_Populate() override
     {
-        Audio_Stream_Ensure();
+        Stream_Create(Stream_Kind::Audio);
         Stream_Field_Set(0, Audio_Format, u"Frames");
-        Tag_Parser_Merge();
     }
     size_t Frames = 0;
 };

@@ -28,7 +28,7 @@ void File_Adif::File_Header_Read()
     Stream_Field_Set(General_Format, u"ADIF");
     if (!Program.Comment.empty())
         Stream_Field_Set(General_Comment, Program.Comment);
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     const auto& [Format, Profile, Codec] = Mpeg4_Audio_Names_Of(Program.Object_Type);
     Stream_Field_Set(Audio_Format, Format);
     Stream_Field_Set(Audio_Format_Version, u"Version 2");
@@ -40,6 +40,5 @@ void File_Adif::File_Header_Read()
     Stream_Field_Set(Audio_SamplingRate, Aac_Sampling_Rates[Program.Sampling_Index]);
     Stream_Field_Set(Audio_Channel_s_, Program.Channels());
     Stream_Field_Set(Audio_MuxingMode, u"ADIF");
-    Tag_Parser_Merge();
-    Tag_Aware_Finish();
+    Parse_Finish();
 }

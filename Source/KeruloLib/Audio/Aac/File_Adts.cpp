@@ -48,10 +48,10 @@ void File_Adts::Span_Data_Read()
         return;
     const auto Rate = Aac_Sampling_Rates[Header.Sampling_Index];
     if (Frame_Count(Frame_Count_Limit, Rate ? Header.Blocks * 1024.0 / Rate : 0))
-        Tag_Aware_Finish();
+        Parse_Finish();
 }
 
-void File_Adts::Streams_Populate()
+void File_Adts::Audio_Populate()
 {
     Aac_Stream Stream;
     Stream.Object_Type = Header.Object_Type;
@@ -65,7 +65,7 @@ void File_Adts::Streams_Populate()
 
     if (!Is_Subparser)
         Stream_Field_Set(General_Format, u"ADTS");
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream.Describe(*this);
     Stream_Field_Set(Audio_MuxingMode, u"ADTS");
     const bool Is_Variable = Header.Buffer_Fullness == Fullness_Variable;
@@ -73,15 +73,13 @@ void File_Adts::Streams_Populate()
     // A container knows the mean of a variable rate better.
     if (!Is_Variable && Is_Subparser && Sound.Bytes())
         Stream_Field_Set(Audio_BitRate, Sound.Bit_Rate());
-    Tag_Parser_Merge();
 }
 
-void File_Adts::Streams_Conclude()
+void File_Adts::Audio_Conclude()
 {
     if (!Is_Subparser && Sound.Bytes())
     {
         Stream_Field_Set(0, Audio_BitRate, Sound.Bit_Rate());
         Stream_Field_Set(0, Audio_Duration, Sound_Duration());
     }
-    Tag_Sizes_Adjust();
 }

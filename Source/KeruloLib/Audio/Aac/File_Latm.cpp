@@ -46,7 +46,7 @@ void File_Latm::Span_Data_Read()
         Bits_Detach();
     }
     if (Config && Frame_Count(Frame_Count_Limit))
-        Tag_Aware_Finish();
+        Parse_Finish();
 }
 
 /// StreamMuxConfig, up to the configuration of the first layer.
@@ -79,9 +79,9 @@ uint64_t File_Latm::Mux_Value_Read()
     return Bits_Read_U32(Bytes * 8);
 }
 
-void File_Latm::Streams_Populate()
+void File_Latm::Audio_Populate()
 {
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Subparser_Stream_Merge(Config.get(), Stream_Kind::Audio, 0, 0);
     Stream_Field_Set(Audio_MuxingMode, u"LATM", Field_Write::Replace);
 }

@@ -15,7 +15,7 @@ protected:
     size_t Frame_Length(const uint8_t* Header) const override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
-    void Streams_Populate() override;
+    void Audio_Populate() override;
 
 private:
     void Mux_Config_Read();

@@ -59,8 +59,8 @@ void File_Ape::File_Header_Read()
     Header_Accept(Audio);
 }
 
-void File_Ape::Streams_Conclude()
+void File_Ape::Audio_Conclude()
 {
     Stream_Field_Set(Audio_BitRate, Duration_Ms ? Audio_Size() * 8000 / Duration_Ms : 0);
-    File__Lossless::Streams_Conclude();
+    File__Lossless::Audio_Conclude();
 }

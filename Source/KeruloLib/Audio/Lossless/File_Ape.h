@@ -8,5 +8,5 @@ class File_Ape final : public File__Lossless
 protected:
     bool File_Header_Probe() override { return Signature_Probe({"MAC "}); }
     void File_Header_Read() override;
-    void Streams_Conclude() override;
+    void Audio_Conclude() override;
 };

@@ -48,7 +48,7 @@ void File_Flac::Span_Data_Read()
     if (Span_Is_Waiting() || (!Last_Block_Seen && Header_Is_Wanted()))
         return;
     Header_Bytes = Span_End_At(Span_Level_Read()) - Tag_Bytes_Start;
-    Tag_Aware_Finish();
+    Parse_Finish();
 }
 
 void File_Flac::Streaminfo_Read()
@@ -65,7 +65,7 @@ void File_Flac::Streaminfo_Read()
         return;
 
     Parse_Accept();
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, u"FLAC");
     Stream_Field_Set(Audio_Codec, u"FLAC");
     Stream_Field_Set(Audio_BitRate_Mode, Frame_Size_Most && Frame_Size_Least == Frame_Size_Most ? u"CBR" : u"VBR");

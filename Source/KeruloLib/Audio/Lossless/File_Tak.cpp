@@ -16,7 +16,7 @@ void File_Tak::Span_Header_Read()
 void File_Tak::End_Read()
 {
     Header_Bytes = Span_End_At(Span_Level_Read()) - Tag_Bytes_Start;
-    Tag_Aware_Finish();
+    Parse_Finish();
 }
 
 void File_Tak::Stream_Information_Read()
@@ -34,8 +34,8 @@ void File_Tak::Stream_Information_Read()
 
     const uint32_t Sampling_Rate = Rate_Field / 16 + 6000;
     Parse_Accept();
-    Tag_Parser_Merge();
-    Audio_Stream_Ensure();
+    if (!Stream_Count_Query(Stream_Kind::Audio))
+        Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, u"TAK");
     Stream_Field_Set(Audio_Codec, u"TAK");
     Stream_Field_Set(Audio_SamplingRate, Sampling_Rate);

@@ -13,8 +13,8 @@ void File_Tta::File_Header_Read()
         Header_Accept(Audio);
 }
 
-void File_Tta::Streams_Conclude()
+void File_Tta::Audio_Conclude()
 {
     Stream_Field_Set(Audio_BitRate_Mode, u"VBR");
-    File__Lossless::Streams_Conclude();
+    File__Lossless::Audio_Conclude();
 }

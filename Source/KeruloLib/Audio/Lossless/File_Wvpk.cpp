@@ -159,7 +159,7 @@ void File_Wvpk::Span_Data_Read()
     if (Is_Accepted())
     {
         if (!Is_Subparser && Span_End_At(Span_Level_Read()) > Audio_Data_End())
-            Parse_Jump(Audio_Data_End()); // a block that was cut, with tags behind it
+            Parse_Finish(); // a block that was cut, with tags behind it
         return;
     }
     if (Blocks < Frame_Count_Limit && !Is_Last_Block())
@@ -174,7 +174,7 @@ void File_Wvpk::Span_Data_Read()
         Parse_Finish();
     // Without a total the blocks of a short file are all read.
     else if (Audio_Data_End() >= End_Distance || Total_Samples != Samples_Unknown)
-        Tag_Aware_Jump_From_End(End_Distance);
+        Parse_Jump_From_End(End_Distance);
 }
 
 /// Of a sound so short that it has a single one.
@@ -343,10 +343,9 @@ void File_Wvpk::Channel_Positions_Set()
     Stream_Field_Set(Audio_ChannelPositions_String2, Text_String::Utf8_Make(Channel_Mask_Counts(Channel_Mask, true)));
 }
 
-void File_Wvpk::Streams_Populate()
+void File_Wvpk::Audio_Populate()
 {
-    Tag_Parser_Merge();
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, u"WavPack");
     auto Profile = Text_String::Number_Make(Version >> 8);
     Profile += (Version & 0xFF) < 10 ? u".0" : u".";
@@ -365,7 +364,7 @@ void File_Wvpk::Streams_Populate()
         Stream_Field_Set(Audio_Encoded_Library_Settings, Encoder_Settings);
 }
 
-void File_Wvpk::Streams_Conclude()
+void File_Wvpk::Audio_Conclude()
 {
     Stream_Field_Set(Audio_BitRate_Mode, u"VBR");
     if (Block_From_Container)
@@ -382,5 +381,4 @@ void File_Wvpk::Streams_Conclude()
                 Audio_CompressionRatio, static_cast<float>(Decoded) / static_cast<float>(Size), Field_Write::Replace);
         }
     }
-    Tag_Sizes_Adjust();
 }

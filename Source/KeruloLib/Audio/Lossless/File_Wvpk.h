@@ -18,8 +18,8 @@ protected:
     bool Sync_Verify() override;
     void Span_Header_Read() override;
     void Span_Data_Read() override;
-    void Streams_Populate() override;
-    void Streams_Conclude() override;
+    void Audio_Populate() override;
+    void Audio_Conclude() override;
     void Audio_End_Reached() override;
 
 private:

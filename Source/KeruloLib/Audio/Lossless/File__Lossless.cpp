@@ -11,8 +11,7 @@ void File__Lossless::Header_Accept(const Header& Audio)
     }
 
     Parse_Accept();
-    Tag_Parser_Merge();
-    Audio_Stream_Ensure();
+    Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, Audio.Format);
     Stream_Field_Set(Audio_Codec, Audio.Codec);
     if (!Audio.Encoder_Settings.empty())
@@ -21,15 +20,14 @@ void File__Lossless::Header_Accept(const Header& Audio)
     Stream_Field_Set(Audio_Channel_s_, Audio.Channels);
     Stream_Field_Set(Audio_SamplingRate, Audio.Sampling_Rate);
     Stream_Field_Set(Audio_Duration, Duration_Ms);
-    Tag_Aware_Finish();
+    Parse_Finish();
 }
 
-void File__Lossless::Streams_Conclude()
+void File__Lossless::Audio_Conclude()
 {
     if (const auto Size = Audio_Size())
     {
         Stream_Field_Set(Audio_StreamSize, Size);
         Stream_Field_Set(Audio_CompressionRatio, static_cast<float>(Uncompressed_Size) / static_cast<float>(Size));
     }
-    Tag_Sizes_Adjust();
 }

@@ -20,7 +20,7 @@ protected:
 
     /// Accepts and describes the stream, and goes on to the end tags; rejects what isn't audio.
     void Header_Accept(const Header& Audio);
-    void Streams_Conclude() override;
+    void Audio_Conclude() override;
 
     uint64_t Duration_Ms = 0;
 
