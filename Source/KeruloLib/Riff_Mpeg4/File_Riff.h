@@ -64,8 +64,6 @@ public:
     File_Riff();
     ~File_Riff() override;
 
-    bool Is_Embedded = false; ///< the header of a file that is kept in the configuration of another format
-
     // Where the packets of an ancillary data track go; set by the container of such a track.
     Ancillary_Payload_Queue* Ancillary_Cdp_Target = nullptr;    ///< caption distribution packets
     Ancillary_Payload_Queue* Ancillary_AfdBar_Target = nullptr; ///< active format description and bar data

@@ -58,7 +58,7 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     if (Codec == u"AAC" || Codec == u"FF")
     {
         // The configuration may hold another such header, that one a configuration, and so on.
-        if (!Is_Embedded)
+        if (!Is_Subparser)
             Payload_Describe(u"Mpeg4_AudioSpecificConfig", Stream_Kind::Audio, Pos);
     }
     else if (Codec == u"566F")

@@ -1,6 +1,6 @@
 #include "KeruloLib/Audio/Aac/File_Mpeg4_AudioSpecificConfig.h"
 
-#include "KeruloLib/Riff_Mpeg4/File_Riff.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
 
@@ -151,13 +151,12 @@ void File_Mpeg4_AudioSpecificConfig::Als_Read(std::span<const uint8_t> Rest)
     const auto Riff = Text.find("RIFF");
     if (Riff != Text.npos && Text.find("WAVEfmt") != Text.npos)
     {
-        File_Riff Parser;
-        Parser.Is_Embedded = true;
-        Subparser_Open(&Parser, Input_Size);
+        const auto Parser = Parser_Make(u"Riff");
+        Subparser_Open(Parser.get(), Input_Size);
         Span_Offset -= Rest.size() - Riff;
-        Subparser_Feed_Rest(&Parser);
-        Parser.Parse_Finish();
-        Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, 0, 0);
+        Subparser_Feed_Rest(Parser.get());
+        Parser->Parse_Finish();
+        Subparser_Stream_Merge(Parser.get(), Stream_Kind::Audio, 0, 0);
         // Those of the WAVE.
         for (const Field_Ref Field : {Field_Ref(Audio_ID), Field_Ref(Audio_Codec_String), Field_Ref(Audio_Codec_Family),
                  Field_Ref(Audio_CodecID), Field_Ref(Audio_CodecID_Hint), Field_Ref(Audio_CodecID_Url),
