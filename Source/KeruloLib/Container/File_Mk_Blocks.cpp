@@ -1,6 +1,6 @@
+#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 
 #include <algorithm>
 #include <ranges>

@@ -1,6 +1,6 @@
 #include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 #include <algorithm>
 

@@ -1,12 +1,12 @@
 #include "KeruloLib/Audio/Aac/File_Aac.h"
 #include "KeruloLib/Audio/Lossless/File_Flac.h"
 #include "KeruloLib/Audio/Lossless/File_Wvpk.h"
+#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Container/File_Ogg.h"
 #include "KeruloLib/Container/File_Rm.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
+#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Container/File_Wm.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
+#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Video/File_Mpegv.h"
 

@@ -1,10 +1,10 @@
 #include "KeruloLib/Audio/File_Ac3.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_Descriptors.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 #include "KeruloLib/Video/File_Vc1.h"
 
 namespace

@@ -3,11 +3,11 @@
 #include "KeruloLib/Audio/File_Amr.h"
 #include "KeruloLib/Audio/File_Dts.h"
 #include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4_TimeCode.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 namespace
 {

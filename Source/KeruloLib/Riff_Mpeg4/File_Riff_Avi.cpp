@@ -1,6 +1,6 @@
+#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>

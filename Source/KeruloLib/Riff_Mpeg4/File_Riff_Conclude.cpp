@@ -1,8 +1,8 @@
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 #include <algorithm>
 #include <functional>
 

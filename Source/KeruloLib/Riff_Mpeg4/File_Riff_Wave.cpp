@@ -1,8 +1,8 @@
 #include "KeruloLib/Audio/File_Pcm.h"
+#include "KeruloLib/Container/Codec_Parser.h"
+#include "KeruloLib/Container/Wave_Format.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
 
 namespace
 {

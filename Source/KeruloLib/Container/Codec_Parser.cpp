@@ -1,4 +1,4 @@
-#include "KeruloLib/Riff_Mpeg4/Codec_Parser.h"
+#include "KeruloLib/Container/Codec_Parser.h"
 
 #include "KeruloLib/Audio/Adpcm.h"
 #include "KeruloLib/Audio/File_Pcm.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
+#include "KeruloLib/Container/Bitmap_Format.h"
 
 /// The parser that describes a container's stream by its data, or null when there is none. What the codec identifier
 /// alone tells of uncompressed audio and ADPCM is set at once.

@@ -1,4 +1,4 @@
-#include "KeruloLib/Riff_Mpeg4/Bitmap_Format.h"
+#include "KeruloLib/Container/Bitmap_Format.h"
 
 namespace
 {

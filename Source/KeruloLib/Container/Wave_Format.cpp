@@ -1,4 +1,4 @@
-#include "KeruloLib/Riff_Mpeg4/Wave_Format.h"
+#include "KeruloLib/Container/Wave_Format.h"
 
 #include "KeruloLib/Audio/File_Pcm.h"
 #include "KeruloLib/Framework/Channel_Mask.h"
