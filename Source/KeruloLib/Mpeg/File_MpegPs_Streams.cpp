@@ -1,5 +1,6 @@
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Mpeg/Ts_Stream_Types.h"
 
 #include <algorithm>
@@ -181,8 +182,7 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
             Stream_Field_Get(Record.Pos, Video_Format) + u" / " + Stream_Field_Get(Text, Text_MuxingMode);
         Stream_Field_Set(Text, Text_MuxingMode, Muxing, Field_Write::Replace);
         if (!Is_Subparser)
-            Stream_Field_Set(Text, Text_MuxingMode_MoreInfo,
-                u"Muxed in Video #" + Text_String::Number_Make(Record.Pos + 1), Field_Write::Replace);
+            Stream_Field_Set(Text, Text_MuxingMode_MoreInfo, Muxed_Text(Record.Pos), Field_Write::Replace);
         Stream_Field_Set(Text, Text_ID, Stream_Field_Get(Record.Pos, Video_ID) + u"-" + Own_Id, Field_Write::Replace);
         Stream_Field_Set(
             Text, Text_ID_String, Stream_Field_Get(Record.Pos, Video_ID_String) + u"-" + Own_Id, Field_Write::Replace);

@@ -1,6 +1,7 @@
 #include "KeruloLib/Mpeg/File_MpegTs.h"
 
 #include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Framework/Number_Format.h"
 #include "KeruloLib/Mpeg/File_MpegPs.h"
 #include "KeruloLib/Mpeg/Mpeg_Descriptor_Names.h"
@@ -253,8 +254,7 @@ void File_MpegTs::Captions_Merge(const Ts_Pid_Record& Record)
         if (!Subparser_Stream_Merge(Parser, Stream_Kind::Text, Pos, Text))
             return;
         if (!Is_Subparser)
-            Stream_Field_Set(Text, Text_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Video + 1),
-                Field_Write::Replace);
+            Stream_Field_Set(Text, Text_MuxingMode_MoreInfo, Muxed_Text(Video), Field_Write::Replace);
         Text_String Service = Stream_Field_Get(Text, Text_ID);
         Service.erase(0, Service.find(u'-') + 1);
         for (const auto& [Own, Other] : {std::pair{Text_ID, Video_ID}, {Text_ID_String, Video_ID_String}})

@@ -3,6 +3,7 @@
 #include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 #include "KeruloLib/Video/File_Mpegv.h"
 
@@ -458,7 +459,7 @@ void File_Gxf::Captions_Describe(size_t Count)
         const Text_String Mode = Stream_Field_Get(Pos, Text_MuxingMode);
         Stream_Field_Set(Pos, Text_MuxingMode, u"Ancillary data / " + Mode, Field_Write::Replace);
         if (!Is_Subparser)
-            Stream_Field_Set(Pos, Text_MuxingMode_MoreInfo, u"Muxed in Video #" + Text_String::Number_Make(Video + 1));
+            Stream_Field_Set(Pos, Text_MuxingMode_MoreInfo, Muxed_Text(Video));
         const Text_String Id =
             Text_String::Number_Make(Ancillary_Track) + u"-" + Stream_Field_Get_Named(Stream_Kind::Text, Pos, u"ID");
         for (const std::u16string_view Name : {u"ID", u"ID/String"})
