@@ -2,7 +2,7 @@
 
 #include "KeruloLib/Video/Caption/File_Eia608.h"
 
-#include <utility>
+#include <algorithm>
 
 namespace
 {
@@ -43,7 +43,7 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
         break;
     }
 
-    const bool Is_Described = Header_Blocks_Seen || Is_System_Told();
+    const bool Is_Described = Header_Blocks_Seen || System.Is_Told();
     if (!Is_Accepted() && Is_Described && In_Order >= (Is_Subparser ? In_Order_Needed_Inside : In_Order_Needed))
     {
         Parse_Accept();
@@ -60,7 +60,7 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
 
 void File_DvDif::Header_Block(const uint8_t* Data)
 {
-    Is_50 = (Data[0] & 0x80) || (Headers_Overruled && Pack_Is_50);
+    System.Header_Add(Data[0] & 0x80);
     Apt = Data[1] & 0x07;
     Tf1 = Data[2] & 0x80;
     Tf2 = Data[3] & 0x80;
@@ -69,39 +69,28 @@ void File_DvDif::Header_Block(const uint8_t* Data)
         Tf1 = Tf2 = Tf3 = false; // recorders that set every flag write valid data nevertheless
 
     Header_Blocks_Seen++;
-    System_Update();
 }
 
-/// A tape may go on in another system, with other frames. One damaged pack doesn't tell so.
-void File_DvDif::System_Follow(uint8_t Told)
+bool File_DvDif::Analysis_Is_On()
 {
-    static constexpr uint8_t Packs_Convincing = 5;
-    if (Told == System_Told)
-        System_Other_Packs = 0;
-    else if (Told != std::exchange(System_Other, Told))
-        System_Other_Packs = 1;
-    else if (++System_Other_Packs >= Packs_Convincing)
-    {
-        System_Told = Told;
-        Is_50 = Told & 0x20;
-        Fsc_Seen = Fsp_Zero_Seen = false;
-        System_Update();
-    }
+    if (!Analysis_Enabled)
+        Analysis_Enabled = Analysis_Is_Asked();
+    return Analysis_Enabled;
 }
 
-/// A frame goes on behind its tenth sequence. When the source packs say 50 Hz too it is PAL: some recorders write the
-/// headers of 525/60 on it.
-void File_DvDif::Headers_Overrule()
+/// A later track whose data came sooner gives way as long as none of its frames was found. Then it is too late: the
+/// host may have heard of them.
+void File_DvDif::Track_Begin(std::span<const Track_Place> Tracks, bool Is_Listed)
 {
-    if (Is_50 || !Pack_Is_50)
-        return;
-    Is_50 = Headers_Overruled = true;
-    System_Told |= 0x20;
-    System_Update();
-}
-
-void File_DvDif::System_Update()
-{
-    const uint8_t Signal = Is_System_Told() ? System_Told & 0x1F : DvDif_System::Signal_Unknown;
-    System = &DvDif_System_Find(Is_50, Signal, Fsc_Seen, Fsp_Zero_Seen);
+    const size_t Own = std::ranges::find(Tracks, this, &Track_Place::Parser)->Place;
+    Track_First = std::ranges::none_of(Tracks, [&](const Track_Place& Track) {
+        const File_DvDif& Other = *Track.Parser;
+        if (!Other.Track_Begun)
+            return Is_Listed && Track.Place < Own;
+        return Other.Track_First && (Track.Place <= Own || Other.Frames_Found);
+    });
+    Track_Begun = true;
+    for (const Track_Place& Track : Tracks)
+        if (Track_First && Track.Parser != this)
+            Track.Parser->Track_First = Track.Parser->Analysis_Enabled = false;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "KeruloLib/Dv/DvDif_Frame_Queue.h"
-#include "KeruloLib/Dv/DvDif_Judge.h"
+#include "KeruloLib/Dv/DvDif_Block_Reader.h"
+#include "KeruloLib/Dv/DvDif_Frame_Reporter.h"
+#include "KeruloLib/Dv/DvDif_System_Finder.h"
 #include "KeruloLib/Framework/File__Analyze.h"
 
 class File_Eia608;
@@ -18,16 +19,15 @@ struct Stts_Range
 ///
 /// The stream is made of blocks of 80 bytes. 150 of them are a DIF sequence: header, subcode, VAUX, audio and video
 /// blocks, always in the same order; 10 or 12 sequences are the frame of a DIF channel. The first frames describe the
-/// stream. With the option "file_dvdif_analysis" every block of the stream is scanned too: here the frames are found, a
-/// DvDif_Judge judges them. What it says of each is reported to the host as an Event_DvDif_Frame, the totals as an
-/// Event_DvDif_Totals and as fields of the Video stream.
+/// stream. With the option "file_dvdif_analysis" every block of the stream is read: here the frames are found, a
+/// DvDif_Block_Reader gathers what their blocks say, and a DvDif_Frame_Reporter judges and reports them.
 ///
 /// What a transfer couldn't read is left as NULL blocks, or isn't there at all. A container knows its frames; those of
 /// a raw file are told from the place of the blocks, so that a frame with holes stays one frame.
 class File_DvDif : public File__Analyze
 {
 public:
-    static constexpr size_t Block_Size = 80;
+    static constexpr size_t Block_Size = DvDif_Block_Size;
     static constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * Block_Size;
 
     File_DvDif();
@@ -73,21 +73,12 @@ protected:
 private:
     static constexpr uint8_t Apt_Unset = 255;
 
-    enum Section_Type : uint8_t
-    {
-        Section_Header,
-        Section_Subcode,
-        Section_Vaux,
-        Section_Audio,
-        Section_Video,
-    };
-
     // ---- Order of the blocks
 
     bool Beginning_Find();
     bool Is_Archive() const;
     size_t Blocks_Read(const uint8_t* Begin, const uint8_t* End, bool Is_Rest);
-    const uint8_t* Video_Blocks_Scan(const uint8_t* Begin, const uint8_t* End);
+    const uint8_t* Video_Blocks_Read(const uint8_t* Begin, const uint8_t* End);
     void Rest_Read();
     void Null_Block_Read();
     bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
@@ -125,7 +116,10 @@ private:
     /// The bytes before those that are read next.
     std::array<uint8_t, Block_Size> Block_Last = {};
 
+    DvDif_System_Finder System;
     DvDif_Frame_Record Frame; ///< gathered from its first block on
+    DvDif_Block_Reader Reader{Frame, System};
+    DvDif_Frame_Reporter Reporter;
     bool Frame_Open = false;
     bool Frame_Is_Rest = false;       ///< of a frame that the file doesn't begin with: isn't reported
     uint64_t Sample_Number = Unknown; ///< of a container
@@ -147,33 +141,13 @@ private:
     /// no VAUX source pack was read.
     size_t Header_Blocks_Needed() const
     {
-        return 4 * System->Sequences() * (Caption_Parsers.empty() && Is_System_Told() ? 1 : 10);
+        return 4 * System->Sequences() * (Caption_Parsers.empty() && System.Is_Told() ? 1 : 10);
     }
     uint64_t Header_Blocks_Seen = 0;
     uint8_t Apt = Apt_Unset; ///< kind of tracks: 0 is plain DV
     bool Tf1 = false;        ///< audio not valid
     bool Tf2 = false;        ///< video and VAUX not valid
     bool Tf3 = false;        ///< subcode not valid
-
-    // ---- System
-
-    static constexpr uint8_t System_Unset = 255;
-
-    bool Is_System_Told() const { return System_Told != System_Unset; }
-    void System_Update();
-    void System_Follow(uint8_t Told);
-    void Headers_Overrule();
-
-    const DvDif_System* System = &DvDif_System_Find(false, DvDif_System::Signal_Unknown, false, false);
-    uint8_t System_Told = System_Unset; ///< system bit and signal type of the VAUX source packs
-    bool Is_50 = false;                 ///< as the headers say, unless they are overruled
-    bool Pack_Is_50 = false;            ///< as the last source pack says
-    bool Surplus_Seen = false;          ///< a frame had more sequences than its headers say
-    bool Headers_Overruled = false;     ///< by both
-    bool Fsc_Seen = false;              ///< there are two DIF channels, or more
-    bool Fsp_Zero_Seen = false;         ///< and two pairs of them
-    uint8_t System_Other = 0;           ///< that the last source packs told, and how many of them
-    uint8_t System_Other_Packs = 0;
 
     // ---- Packs and stream fields
 
@@ -211,38 +185,12 @@ private:
     Text_String Camera_Settings;
     int64_t Timecode_First_Ms = -1;
 
-    // ---- Scan of the blocks and report of the frames
-
-    static constexpr uint8_t Audio_Qu_Unset = 255;
+    // ---- Analysis
 
     bool Analysis_Is_Asked() const { return Track_First && Settings && Settings->DvDif_Analysis_Read(); }
     bool Analysis_Is_On();
-    void Block_Scan(const uint8_t* Block);
-    void Subcode_Block_Scan(const uint8_t* Block);
-    void Vaux_Block_Scan(const uint8_t* Block);
-    void Audio_Block_Scan(const uint8_t* Block);
-    bool Audio_Error_Code(const uint8_t* Sample) const;
-    void Timecode_Capture(const uint8_t* Payload);
-    void Rec_Date_Capture(const uint8_t* Payload);
-    void Rec_Time_Capture(const uint8_t* Payload);
-
-    void Frame_Report(const DvDif_Frame_Record& Judged, bool Is_Last);
-    void Frame_Send(const DvDif_Verdict& Verdict);
-    void Frame_Lines_Add(const DvDif_Frame_Record& Judged, const DvDif_Verdict& Verdict);
-    void Totals_Report();
-    void Stats_Field_Set(std::u16string_view Name, const Text_String& Value);
 
     bool Track_Begun = false;
     bool Track_First = true; ///< as far as is known
     bool Analysis_Enabled = false;
-    bool Has_Callback = false;         ///< asked once for each buffer: the answer takes a lock
-    uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack
-    DvDif_Frame_Queue Frames{[this](const DvDif_Frame_Record& Judged, bool Is_Last) { Frame_Report(Judged, Is_Last); }};
-    DvDif_Judge Judge;
-
-    // A line for each frame, by level; only for hosts without a callback.
-    Text_String Lines_03;
-    Text_String Lines_05;
-    Text_String Lines_09;
-    Text_String Lines_10;
 };

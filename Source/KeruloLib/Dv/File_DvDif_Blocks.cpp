@@ -9,10 +9,9 @@ namespace
 constexpr size_t Block_Size = File_DvDif::Block_Size;
 constexpr ptrdiff_t Block_Step = Block_Size;
 constexpr size_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
-constexpr size_t Id_Read_Size = 4; ///< the three bytes of a block's ID, read as a number with the one behind them
+constexpr size_t Id_Read_Size = 4; ///< that DvDif_Id_Read reads
 
 constexpr uint32_t Id_Bits = 0xFFFFFF;
-constexpr uint32_t Id_Place_Bits = 0xFF00E0; ///< the section and the block's number within it
 
 /// A frame is 120,000 bytes or more. A stream whose frames have less than a tenth of that was made to keep us busy, and
 /// so was a container that tells of as many without data.
@@ -42,7 +41,7 @@ uint32_t Id_Of(const uint8_t* Block)
 
 bool Id_Fits(uint32_t Id, size_t Place)
 {
-    return !((Id ^ Ids[Place]) & Id_Place_Bits) && (Id & Id_Bits);
+    return !((Id ^ Ids[Place]) & DvDif_Id_Place_Bits) && (Id & Id_Bits);
 }
 
 size_t Place_After(size_t Place)
@@ -128,7 +127,7 @@ void File_DvDif::Buffer_Parse()
 {
     if (Analysis_Is_On())
     {
-        Has_Callback = Settings->Callback_Is_Set();
+        Reporter.Host_Check(*Settings);
         Settings->Progress_Report(Buffer_Origin, Input_Size);
     }
     if (May_Begin_Late && !Beginning_Find())
@@ -194,7 +193,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
                 break;
             continue;
         }
-        const auto Id = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Block));
+        const auto Id = DvDif_Id_Read(Block);
         if (Id_Fits(Id, Place))
         {
             const bool Tells_Times = Place < 6;
@@ -211,7 +210,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
                 if (!Is_Filled())
                     Block_Describe(Block);
                 if (Analysis_Enabled)
-                    Block_Scan(Block);
+                    Reader.Read(Block);
             }
             Id_Last = Id;
         }
@@ -224,7 +223,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
         Block += Block_Size;
         Place = Place_After(Place);
         if (Place > 6 && Is_Filled() && !Order_Lost)
-            Block = Video_Blocks_Scan(Block, End);
+            Block = Video_Blocks_Read(Block, End);
     }
     if (Block - Begin >= Block_Step)
         std::copy_n(Block - Block_Size, Block_Size, Block_Last.begin());
@@ -233,29 +232,13 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
     return static_cast<size_t>(Block - Begin);
 }
 
-/// The video blocks up to the next audio block. They are nine of ten blocks, and all that counts are four bytes.
-const uint8_t* File_DvDif::Video_Blocks_Scan(const uint8_t* const Begin, const uint8_t* End)
+/// The video blocks up to the next audio block.
+const uint8_t* File_DvDif::Video_Blocks_Read(const uint8_t* const Begin, const uint8_t* End)
 {
     const size_t Left = std::min((Sequence_Blocks - Place) % 16, static_cast<size_t>(End - Begin) / Block_Size);
-    const size_t Arb = Begin != End ? Begin[0] & 0x0F : 0; // of most blocks
-    uint32_t Arb_Count = 0;
-    size_t Count = 0;
-    for (; Count < Left; Count++)
-    {
-        const auto Id = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Begin + Count * Block_Size));
-        if ((Id ^ Ids[Place + Count]) & Id_Place_Bits)
-            break;
-        if ((Id & 0x0F) == Arb)
-            Arb_Count++;
-        else
-            Frame.Arb_Counts[Id & 0x0F]++;
-        if (const uint32_t Sta = Id >> 28)
-            Frame.Sta_Counts[Sta]++;
-    }
+    const size_t Count = Reader.Video_Read(Begin, std::span(Ids).subspan(Place, Left));
     if (Count)
-        Id_Last = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Begin + (Count - 1) * Block_Size));
-    Frame.Arb_Counts[Arb] += Arb_Count;
-    Frame.Blocks += Count;
+        Id_Last = DvDif_Id_Read(Begin + (Count - 1) * Block_Size);
     Place = (Place + Count) % Sequence_Blocks;
     return Begin + Count * Block_Size;
 }
@@ -271,7 +254,7 @@ void File_DvDif::Null_Block_Read()
 {
     const auto Is_Complete = [this] { return !Is_Sampled && Frame_Open && Frame.Blocks >= System->Frame_Blocks(); };
     if (!Frames_Found && Is_Complete())
-        Headers_Overrule(); // no frame has shown yet how many sequences they have
+        System.Surplus_Add(); // no frame has shown yet how many sequences they have
     if (Is_Complete())
         Frame_Begin(); // this was its header
     Order_Lost = true;
@@ -304,20 +287,8 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     if (!Is_Followed && !Is_Rest)
         return false;
     const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
-    const bool Is_Second_Channel = Id & 0x08;
-    const bool Is_Second_Pair = !(Id & 0x04);
-    if ((Is_Second_Channel && !Fsc_Seen) || (Is_Second_Pair && !Fsp_Zero_Seen))
-    {
-        Fsc_Seen |= Is_Second_Channel;
-        Fsp_Zero_Seen |= Is_Second_Pair;
-        System_Update();
-    }
+    System.Id_Add(Id);
     Dseq = Id >> 4;
-    if (Dseq >= System->Sequences())
-    {
-        Surplus_Seen = true;
-        Headers_Overrule();
-    }
     if (Analysis_Enabled && !Is_Sampled)
     {
         if (!Frame_Open)
@@ -332,7 +303,7 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
         }
     }
     if (!Frame.Has_Data)
-        Frame.Is_Second_Pair = Is_Second_Pair;
+        Frame.Is_Second_Pair = !(Id & 0x04);
     Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
     Order_Lost = false;
     return true;
@@ -349,7 +320,7 @@ bool File_DvDif::Frame_Is_Over(uint8_t Id) const
         return true;
     if (Is_First && !Place)
     {
-        if (Has_Pairs && !Fsp_Zero_Seen && Frame.Blocks == Usual / 2)
+        if (Has_Pairs && !System.Are_Pairs_Told() && Frame.Blocks == Usual / 2)
             return false; // some writers don't tell the pairs apart
 
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
@@ -438,8 +409,8 @@ bool File_DvDif::Header_Early_Read(const uint8_t*& Block, const uint8_t* Last)
     if (!Is_Filled())
         Block_Describe(Header);
     if (Analysis_Enabled)
-        Block_Scan(Header);
-    Id_Last = static_cast<uint32_t>(Integer_LE<Id_Read_Size>(Header));
+        Reader.Read(Header);
+    Id_Last = DvDif_Id_Read(Header);
     In_Order = 1;
     Place = 1;
     Block += Header - Bytes.data();
@@ -521,7 +492,7 @@ void File_DvDif::Frame_Begin()
 void File_DvDif::Frame_Clear()
 {
     Frame = {};
-    Frame.Is_Cut_Blindly = !Is_Sampled && !Is_System_Told();
+    Frame.Is_Cut_Blindly = !Is_Sampled && !System.Is_Told();
     Frame_Open = true;
     Frame_Is_Rest = false;
     Positions = {};
@@ -567,7 +538,7 @@ void File_DvDif::Frames_Drop(uint64_t Count)
     for (; Count; Count--)
     {
         DvDif_Frame_Record Dropped;
-        Dropped.Is_Cut_Blindly = !Is_Sampled && !Is_System_Told();
+        Dropped.Is_Cut_Blindly = !Is_Sampled && !System.Is_Told();
         Frame_Add(Dropped);
     }
 }
@@ -577,10 +548,10 @@ void File_DvDif::Frame_Add(DvDif_Frame_Record& Found)
     if (!Analysis_Enabled)
         return;
     Frames_Found++;
-    Found.System = System;
-    Found.Is_System_Told = Is_System_Told();
-    Found.May_Be_50 = !Is_50 && (Is_System_Told() ? Pack_Is_50 : Surplus_Seen);
-    Frames.Add(Found);
+    Found.System = &*System;
+    Found.Is_System_Told = System.Is_Told();
+    Found.May_Be_50 = System.May_Be_50();
+    Reporter.Frame_Add(Found);
 }
 
 bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)

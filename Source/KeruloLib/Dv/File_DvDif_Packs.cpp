@@ -40,7 +40,7 @@ void File_DvDif::Timecode_Pack(const uint8_t* Payload)
         return;
     Timecode_First_Ms = Time.Seconds_Of_Day() * int64_t{1000};
     if (Header_Blocks_Seen && Time.Frames != Time.Frames_Unset)
-        Timecode_First_Ms += static_cast<int64_t>(Time.Frames * 1000 / (Is_50 ? 25 : 29.97));
+        Timecode_First_Ms += static_cast<int64_t>(Time.Frames * 1000 / (System->Is_50 ? 25 : 29.97));
 }
 
 void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
@@ -65,15 +65,7 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
 
 void File_DvDif::Vaux_Source_Pack(const uint8_t* Payload)
 {
-    Pack_Is_50 = Payload[2] & 0x20;
-    if (Is_System_Told())
-        return;
-    if (!Header_Blocks_Seen)
-        Is_50 = Pack_Is_50;
-    System_Told = Payload[2] & 0x3F;
-    System_Update();
-    if (Surplus_Seen)
-        Headers_Overrule();
+    System.Source_Pack_Add(Payload);
 }
 
 void File_DvDif::Vaux_Control_Pack(const uint8_t* Payload)
@@ -138,12 +130,13 @@ void File_DvDif::Camera1_Pack(const uint8_t* Payload)
 
 void File_DvDif::Streams_Populate()
 {
+    System.Follow();
     Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
     Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Video_Format, u"DV");
     Stream_Field_Set(Video_Codec, u"DV");
     Stream_Field_Set(Video_BitRate_Mode, u"CBR");
-    Stream_Field_Set(Video_Standard, Is_50 ? u"PAL" : u"NTSC");
+    Stream_Field_Set(Video_Standard, System->Is_50 ? u"PAL" : u"NTSC");
     Stream_Field_Set(Video_Resolution, 8);
     Picture_Fields_Set();
     BitRate_Fields_Set();
@@ -193,14 +186,14 @@ void File_DvDif::Picture_Fields_Set()
     if (System->Dif_Channels > 1)
         Stream_Field_Set(Video_Colorimetry, u"4:2:2");
     else if (System->Width)
-        Stream_Field_Set(Video_Colorimetry, Is_50 && !Apt ? u"4:2:0" : u"4:1:1");
+        Stream_Field_Set(Video_Colorimetry, System->Is_50 && !Apt ? u"4:2:0" : u"4:1:1");
 }
 
 void File_DvDif::BitRate_Fields_Set()
 {
     if (!Header_Blocks_Seen)
         return;
-    const double Rate = (Is_50 ? 28800000.0 : 28771229.0) * (System->Is_Hd ? 4 : System->Dif_Channels);
+    const double Rate = (System->Is_50 ? 28800000.0 : 28771229.0) * (System->Is_Hd ? 4 : System->Dif_Channels);
     Stream_Field_Set(General_OverallBitRate, Text_String::Number_Make(Rate, 0));
     Stream_Field_Set(
         System->Is_Hd ? Video_BitRate_Maximum : Video_BitRate, Text_String::Number_Make(Rate * 134 / 150 * 76 / 80, 0));
@@ -231,7 +224,7 @@ void File_DvDif::Commercial_Name_Set()
     else if (System->Dif_Channels > 1)
         Name = u"DVCPRO 50";
     else if (!Apt || Apt == Apt_Unset || // the tracks of plain DV
-             (!Audio_Locked_Flag && !(Is_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
+             (!Audio_Locked_Flag && !(System->Is_50 && Stream_Field_Get(0, Video_Colorimetry) == u"4:1:1")))
         return;
     Stream_Field_Set(General_Format_Commercial_IfAny, Name);
     Stream_Field_Set(0, Video_Format_Commercial_IfAny, Name);
@@ -266,7 +259,6 @@ void File_DvDif::Streams_Conclude()
     {
         Sample_End();
         Samples_Empty_Pass(Sample_Number + 2); // those behind the last one too
-        Frames.Finish();
-        Totals_Report();
+        Reporter.Finish(*this, *Settings);
     }
 }

@@ -1,0 +1,163 @@
+#include "KeruloLib/Dv/DvDif_Block_Reader.h"
+
+#include "KeruloLib/Dv/DvDif_Event.h"
+
+#include <algorithm>
+
+void DvDif_Block_Reader::Read(const uint8_t* Block)
+{
+    Frame.Has_Data = true;
+    Frame.Blocks++;
+    switch (Block[0] >> 5)
+    {
+    case Section_Video:
+        Frame.Arb_Counts[Block[0] & 0x0F]++;
+        if (const uint8_t Sta = Block[3] >> 4)
+            Frame.Sta_Counts[Sta]++;
+        break;
+    case Section_Audio:
+        Audio_Read(Block);
+        break;
+    case Section_Vaux:
+        Vaux_Read(Block);
+        break;
+    case Section_Subcode:
+        Subcode_Read(Block);
+        break;
+    default:
+        break;
+    }
+}
+
+size_t DvDif_Block_Reader::Video_Read(const uint8_t* Blocks, std::span<const uint32_t> Ids)
+{
+    const size_t Arb = Ids.empty() ? 0 : Blocks[0] & 0x0F; // of most blocks
+    uint32_t Arb_Count = 0;
+    size_t Count = 0;
+    for (; Count < Ids.size(); Count++)
+    {
+        const auto Id = DvDif_Id_Read(Blocks + Count * DvDif_Block_Size);
+        if ((Id ^ Ids[Count]) & DvDif_Id_Place_Bits)
+            break;
+        if ((Id & 0x0F) == Arb)
+            Arb_Count++;
+        else
+            Frame.Arb_Counts[Id & 0x0F]++;
+        if (const uint32_t Sta = Id >> 28)
+            Frame.Sta_Counts[Sta]++;
+    }
+    Frame.Arb_Counts[Arb] += Arb_Count;
+    Frame.Blocks += Count;
+    return Count;
+}
+
+void DvDif_Block_Reader::Subcode_Read(const uint8_t* Block)
+{
+    const uint8_t* const Payload = Block + 31; // the pack of the fourth SSYB
+    switch (Block[30])
+    {
+    case 0x13:
+        Timecode_Capture(Payload);
+        break;
+    case 0x62:
+        Rec_Date_Capture(Payload);
+        break;
+    case 0x63:
+        if (const DvDif_Time_Record Time(Payload); Time.Seconds <= 60 && Time.Minutes <= 59 && Time.Hours <= 23)
+            Rec_Time_Capture(Payload);
+        break;
+    default:
+        break;
+    }
+}
+
+void DvDif_Block_Reader::Vaux_Read(const uint8_t* Block)
+{
+    for (const uint8_t* Pack = Block + 3; Pack != Block + 78; Pack += 5)
+        switch (Pack[0])
+        {
+        case 0x60:
+            Systems.Source_Pack_Add(Pack + 1, !(Block[1] & 0x08));
+            break;
+        case 0x62:
+            Rec_Date_Capture(Pack + 1);
+            break;
+        case 0x63:
+            Rec_Time_Capture(Pack + 1);
+            break;
+        default:
+            break;
+        }
+}
+
+void DvDif_Block_Reader::Audio_Read(const uint8_t* Block)
+{
+    const size_t Sequence = Block[1] >> 4;
+    const auto Sequence_Bit = static_cast<uint16_t>(1u << Sequence);
+    DvDif_Audio_Record& Audio = Frame.Audio[(Block[1] >> 3 & 1) + (Block[1] & 0x04 ? 0 : 2)];
+    switch (Block[3])
+    {
+    case 0x50:
+        Audio_Qu = Block[7] & 7;
+        Audio.Told |= Sequence_Bit;
+        if ((Block[5] & 0x0F) == 0x0F) // AUDIO MODE
+            Audio.Silent |= Sequence_Bit;
+        break;
+    case 0x51:
+        Frame.Recording_Starts = !(Block[5] & 0x80);
+        Frame.Recording_Ends = !(Block[5] & 0x40);
+        break;
+    case 0x52:
+        Rec_Date_Capture(Block + 4);
+        break;
+    case 0x53:
+        Rec_Time_Capture(Block + 4);
+        break;
+    default:
+        break;
+    }
+    if (!Audio_Error_Code(Block + 8))
+        Audio.Heard |= Sequence_Bit;
+    else if (Audio.Errors[Sequence] < 255)
+        Audio.Errors[Sequence]++;
+}
+
+/// Players write the lowest value in place of samples they could not read; the 12-bit ones are packed in pairs.
+bool DvDif_Block_Reader::Audio_Error_Code(const uint8_t* Sample) const
+{
+    if (Sample[0] != 0x80)
+        return false;
+    switch (Audio_Qu)
+    {
+    case 0:
+        return !Sample[1];
+    case 1:
+        return !Sample[2];
+    case Audio_Qu_Unset:
+        return Sample[1] == 0x80 ? !Sample[2] : !Sample[1] && Sample[2] == 0x80 && !Sample[3];
+    default:
+        return false;
+    }
+}
+
+void DvDif_Block_Reader::Timecode_Capture(const uint8_t* Payload)
+{
+    const DvDif_Time_Record Time(Payload);
+    if (Time.Frames != Time.Frames_Unset && Time.Seconds != Time.Seconds_Unset && Time.Minutes != Time.Minutes_Unset &&
+        Time.Hours != Time.Hours_Unset && std::any_of(Payload, Payload + 4, [](uint8_t Byte) { return Byte; }))
+        Frame.Timecode_Add(Time);
+}
+
+void DvDif_Block_Reader::Rec_Date_Capture(const uint8_t* Payload)
+{
+    if (const DvDif_Date_Record Date(Payload); Date.Valid)
+        Frame.Rec_Date_Add(Date);
+}
+
+void DvDif_Block_Reader::Rec_Time_Capture(const uint8_t* Payload)
+{
+    const DvDif_Time_Record Time(Payload);
+    if (Time.Seconds != Time.Seconds_Unset && Time.Minutes != Time.Minutes_Unset && Time.Hours != Time.Hours_Unset &&
+        Time.Seconds_Of_Day() < Event_DvDif_Frame::Rec_Seconds_None)
+        Frame.Rec_Time_Add(Time);
+}

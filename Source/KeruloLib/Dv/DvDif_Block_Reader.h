@@ -1,0 +1,55 @@
+#pragma once
+
+#include "KeruloLib/Dv/DvDif_Records.h"
+#include "KeruloLib/Dv/DvDif_System_Finder.h"
+
+#include <span>
+
+enum DvDif_Section : uint8_t
+{
+    Section_Header,
+    Section_Subcode,
+    Section_Vaux,
+    Section_Audio,
+    Section_Video,
+};
+
+inline constexpr size_t DvDif_Block_Size = 80;
+inline constexpr uint32_t DvDif_Id_Place_Bits = 0xFF00E0; ///< the section and the block's number within it
+
+/// The three bytes of a block's ID, and above them the one behind it, which has the STA of a video block.
+inline uint32_t DvDif_Id_Read(const uint8_t* Block)
+{
+    return uint32_t{Block[0]} | uint32_t{Block[1]} << 8 | uint32_t{Block[2]} << 16 | uint32_t{Block[3]} << 24;
+}
+
+/// Puts what the blocks of a frame say into its record, and the VAUX source packs into what tells the system.
+class DvDif_Block_Reader
+{
+public:
+    DvDif_Block_Reader(DvDif_Frame_Record& Record, DvDif_System_Finder& Finder)
+        : Frame(Record)
+        , Systems(Finder)
+    {}
+
+    void Read(const uint8_t* Block);
+
+    /// Video blocks that follow one another: as many as have these IDs. They are nine of ten blocks, and all that
+    /// counts are four bytes.
+    size_t Video_Read(const uint8_t* Blocks, std::span<const uint32_t> Ids);
+
+private:
+    static constexpr uint8_t Audio_Qu_Unset = 255;
+
+    void Subcode_Read(const uint8_t* Block);
+    void Vaux_Read(const uint8_t* Block);
+    void Audio_Read(const uint8_t* Block);
+    bool Audio_Error_Code(const uint8_t* Sample) const;
+    void Timecode_Capture(const uint8_t* Payload);
+    void Rec_Date_Capture(const uint8_t* Payload);
+    void Rec_Time_Capture(const uint8_t* Payload);
+
+    DvDif_Frame_Record& Frame;
+    DvDif_System_Finder& Systems;
+    uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack
+};

@@ -1,0 +1,77 @@
+#include "KeruloLib/Dv/DvDif_Frame_Reporter.h"
+
+#include "KeruloLib/Dv/DvDif_Summary.h"
+#include "KeruloLib/Framework/File__Analyze.h"
+
+#include <algorithm>
+
+void DvDif_Frame_Reporter::Host_Check(const Analysis_Settings& Settings)
+{
+    Host = Settings.Callback_Is_Set() ? &Settings : nullptr;
+}
+
+void DvDif_Frame_Reporter::Frame_Report(const DvDif_Frame_Record& Judged, bool Is_Last)
+{
+    const DvDif_Verdict Verdict = Judge.Frame_Judge(Judged, Is_Last);
+    if (Host)
+        Frame_Send(Verdict);
+    else
+        Frame_Lines_Add(Judged, Verdict);
+}
+
+void DvDif_Frame_Reporter::Frame_Send(const DvDif_Verdict& Verdict)
+{
+    Event_DvDif_Frame Event = Verdict.Event;
+    std::string Comments;
+    if (std::ranges::any_of(Verdict.Comments, [](const Text_String& Comment) { return !Comment.empty(); }))
+    {
+        Comments = Comments_Line_Make(Verdict).Local_Encode();
+        Event.Comment = Comments.c_str();
+    }
+    Host->Event_Send(&Event, sizeof(Event));
+}
+
+void DvDif_Frame_Reporter::Frame_Lines_Add(const DvDif_Frame_Record& Judged, const DvDif_Verdict& Verdict)
+{
+    const Text_String Line = Frame_Line_Make(Judge.Totals_Read().Frames - 1, Judged, Verdict) + u"&";
+    Lines_10 += Line;
+    if (Verdict.Event.Level <= Frame_Level::Arb)
+        Lines_09 += Line;
+    if (Verdict.Event.Level <= Frame_Level::Info)
+        Lines_05 += Line;
+    if (Verdict.Event.Level <= Frame_Level::Error)
+        Lines_03 += Line;
+}
+
+void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings& Settings)
+{
+    Frames.Finish();
+    const DvDif_Totals& Totals = Judge.Totals_Read();
+    Event_DvDif_Totals Event;
+    Event.Totals = &Totals;
+    Settings.Event_Send(&Event, sizeof(Event));
+
+    const DvDif_Summary Summary = Summary_Make(Totals);
+    const float Verbosity = Library_Settings::Get().Verbosity_Read();
+    if (!Parser.Stream_Count_Query(Stream_Kind::Video))
+        Parser.Stream_Create(Stream_Kind::Video);
+    const auto Field_Set = [&Parser](std::u16string_view Name, const Text_String& Value) {
+        if (Value.empty())
+            return;
+        Parser.Stream_Field_Set_Named(Stream_Kind::Video, 0, Name, Value);
+        Parser.Stream_Field_Flags_Set(Stream_Kind::Video, 0, Name, u"N NT");
+    };
+    Field_Set(u"Errors_Stats_Begin", Text_String(Frame_Line_Titles));
+    Field_Set(u"Errors_Stats_03", Lines_03);
+    Field_Set(u"Errors_Stats_05", Lines_05);
+    Field_Set(u"Errors_Stats_09", Lines_09);
+    Field_Set(u"Errors_Stats_10", Lines_10);
+    Field_Set(u"Errors_Stats", Verbosity >= 1.0f   ? Lines_10
+                               : Verbosity >= 0.9f ? Lines_09
+                               : Verbosity >= 0.5f ? Lines_05
+                                                   : Lines_03);
+    Field_Set(u"Errors_Stats_End_03", Summary.Counts);
+    Field_Set(u"Errors_Stats_End_05", Summary.All);
+    Field_Set(u"Errors_Stats_End", Verbosity >= 0.5f ? Summary.All : Summary.Counts);
+    Field_Set(u"FrameCount_Speed", Text_String::Number_Make(Totals.Frames));
+}
