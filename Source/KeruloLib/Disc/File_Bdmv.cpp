@@ -312,8 +312,7 @@ void File_Bdmv::Clip_Media_Import()
     const Text_String Clip = Input_Name.substr(Begin, 5);
     if (!Is_Clip_Number(Clip) || !Input_Name.substr(0, Begin).ends_with(Folder))
         return;
-    const auto Media = Nested_Analysis::Create();
-    Media->Setting_Apply(u"File_Bdmv_ParseTargetedFile", u"0");
+    const auto Media = Nested_Analysis::Create({.Bdmv_ParseTargetedFile = false});
     if (Media->Analysis_Start(Input_Name.substr(0, Begin - Folder.size()) + u"STREAM/" + Clip + u".m2ts"))
     {
         Stream_Import_All(*Media);
@@ -434,9 +433,8 @@ std::unique_ptr<Nested_Analysis> File_Bdmv::Clip_Analyse(const std::string& Clip
     Clips_Listed = true;
     if (!Clips.contains(Clip))
         return {};
-    auto Analysis = Nested_Analysis::Create();
-    Analysis->Setting_Apply(u"File_Bdmv_VideoOnly", u"1");
-    Analysis->Setting_Apply(u"File_Bdmv_ParseTargetedFile", Settings->Bdmv_ParseTargetedFile_Read() ? u"1" : u"0");
+    auto Analysis = Nested_Analysis::Create(
+        {.Bdmv_ParseTargetedFile = Settings->Bdmv_ParseTargetedFile_Read(), .Bdmv_VideoOnly = true});
     if (!Analysis->Analysis_Start(Disc + u"CLIPINF/" + Clip + u".clpi"))
     {
         Clips.erase(Clip);

@@ -49,7 +49,7 @@ void File_Cdxa::File_Header_Read()
     Parse_Accept();
     Content = Fed_Analysis::Create_Fed();
     // The first sectors of a track may hold nothing.
-    Content->Setting_Apply(u"FormatDetection_MaximumOffset", u"1048576");
+    Library_Settings::Get().Setting_Apply(u"FormatDetection_MaximumOffset", u"1048576");
     Content->Buffer_Begin_At(Input_Size == Unknown ? Unknown : Content_Offset(Input_Size), 0);
 }
 

@@ -22,7 +22,7 @@ constexpr size_t Nested_Limit = 16;
 struct Nested_Result
 {
     UInt128 Identity;
-    bool Has_Frames; ///< every frame was analysed, and the host was told of it
+    Analysis_Options Options; ///< that it was analysed with
     Stream_Tables Streams;
 };
 thread_local std::vector<Nested_Result> Nested_Results;
@@ -65,7 +65,8 @@ Text_String Field_Name_Current(Stream_Kind Kind, Text_String Name)
 }
 }
 
-Kerulo_Internal::Kerulo_Internal()
+Kerulo_Internal::Kerulo_Internal(const Analysis_Options& Options, const Event_Receiver& Events)
+    : Settings(Options, Events)
 {
     Library_Settings::Get().Defaults_Set();
     Fields.Stream_Tables_Attach(&Settings, &Streams);
@@ -142,9 +143,9 @@ bool Kerulo_Internal::Source_Analyse(const Text_String& Name)
 /// An analysis within another one, which may have met the file before.
 bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& Identity)
 {
-    const bool Has_Frames = Settings.DvDif_Analysis_Read();
-    const auto Known = std::ranges::find_if(Nested_Results,
-        [&](const auto& Result) { return Result.Identity == Identity && Result.Has_Frames == Has_Frames; });
+    const auto Options = Settings.Options_Read();
+    const auto Known = std::ranges::find_if(
+        Nested_Results, [&](const auto& Result) { return Result.Identity == Identity && Result.Options == Options; });
     if (Known != Nested_Results.end())
     {
         const Section_Lock_Scope Scope(Instance_Lock);
@@ -154,7 +155,7 @@ bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& 
     if (!File_Analyse(Name))
         return false;
     const Section_Lock_Scope Scope(Instance_Lock);
-    Nested_Results.push_back({Identity, Has_Frames, Streams});
+    Nested_Results.push_back({Identity, Options, Streams});
     return true;
 }
 

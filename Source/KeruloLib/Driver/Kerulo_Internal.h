@@ -11,9 +11,9 @@ class Disk_File;
 class Kerulo_Internal : public Fed_Analysis
 {
 public:
-    Kerulo_Internal();
+    explicit Kerulo_Internal(const Analysis_Options& Options = {}, const Event_Receiver& Events = {});
 
-    Text_String Setting_Apply(const Text_String& Key, const Text_String& Value) override;
+    Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
     size_t Analysis_Start(const Text_String& Name) override;
 
     size_t Field_Count(Stream_Kind Kind, size_t Pos = Stream_None) override;

@@ -192,9 +192,9 @@ std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
     return Found != std::end(Rows) && !Name.empty() ? Found->Make() : nullptr;
 }
 
-std::unique_ptr<Nested_Analysis> Nested_Analysis::Create()
+std::unique_ptr<Nested_Analysis> Nested_Analysis::Create(const Analysis_Options& Options, const Event_Receiver& Events)
 {
-    return std::make_unique<Kerulo_Internal>();
+    return std::make_unique<Kerulo_Internal>(Options, Events);
 }
 
 std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed()

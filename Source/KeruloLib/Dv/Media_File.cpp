@@ -2,10 +2,9 @@
 
 #include "KeruloLib/Dv/Nested_Frames.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
-
-#include <optional>
 
 namespace
 {
@@ -33,20 +32,17 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
-    const auto Other = Nested_Analysis::Create();
-    std::optional<Nested_Frames> Frames;
-    if (May_Be_Dv && Host.DvDif_Analysis_Read())
-        Frames.emplace(*Other, Host, Frame_Count);
-    else
-        Other->Setting_Apply(u"File_StopAfterFilled", u"1");
-    Other->Setting_Apply(u"File_KeepInfo", u"1");
+    const bool Has_Frames = May_Be_Dv && Host.DvDif_Analysis_Read();
+    Nested_Frames Frames(Host, Frame_Count);
+    const auto Other = Nested_Analysis::Create({.StopAfterFilled = !Has_Frames, .DvDif_Analysis = Has_Frames},
+        Has_Frames ? Frames.Events() : Event_Receiver());
     const auto Has_Media = [&] {
         return Kind != Stream_Kind::Video || Other->Field_Count(Kind) || Other->Field_Count(Stream_Kind::Image);
     };
     const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name)) && Has_Media();
     const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
     const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
-    const auto Tapes = Frames ? Dv_Videos(*Other) : std::vector<size_t>();
+    const auto Tapes = Has_Frames ? Dv_Videos(*Other) : std::vector<size_t>();
     const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();
     if (Is_Found)
         Parser.Stream_Import_One(*Other, Kind, Pos, Source_Pos);

@@ -4,17 +4,16 @@
 
 #include <cstring>
 
-Nested_Frames::Nested_Frames(Nested_Analysis& Analysis, Analysis_Settings& Host_Settings, uint64_t Frames_Expected)
+Nested_Frames::Nested_Frames(Analysis_Settings& Host_Settings, uint64_t Frames_Expected)
     : Host(Host_Settings)
     , Frame_Count(Frames_Expected)
+{}
+
+Event_Receiver Nested_Frames::Events()
 {
-    if (!Host.DvDif_Analysis_Read())
-        return;
-    Analysis.Setting_Apply(u"File_DvDif_Analysis", u"1");
-    if (Host.Callback_Is_Set())
-        Analysis.Setting_Apply(u"File_Event_CallBackFunction",
-            u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(&Receive)) +
-                u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uintptr_t>(this)));
+    if (!Host.DvDif_Analysis_Read() || !Host.Callback_Is_Set())
+        return {};
+    return {&Receive, reinterpret_cast<uintptr_t>(this)};
 }
 
 void Nested_Frames::Receive(const void* Record, uint64_t Size, uint64_t User_Handler)

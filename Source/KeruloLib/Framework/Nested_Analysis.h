@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Settings/Analysis_Settings.h"
 #include "KeruloLib/Settings/Stream_Field.h"
 
 #include <memory>
@@ -10,10 +11,10 @@ class File__Analyze;
 class Nested_Analysis
 {
 public:
-    static std::unique_ptr<Nested_Analysis> Create();
+    static std::unique_ptr<Nested_Analysis> Create(
+        const Analysis_Options& Options = {}, const Event_Receiver& Events = {});
     virtual ~Nested_Analysis() = default;
 
-    virtual Text_String Setting_Apply(const Text_String& Key, const Text_String& Value) = 0;
     /// Analyses a file or folder at once; 0 when it could not be analysed or is already being analysed further up.
     virtual size_t Analysis_Start(const Text_String& Name) = 0;
     virtual size_t Field_Count(Stream_Kind Kind, size_t Pos = Stream_None) = 0;

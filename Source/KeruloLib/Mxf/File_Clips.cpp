@@ -1,6 +1,7 @@
 #include "KeruloLib/Mxf/File_Clips.h"
 
 #include "KeruloLib/Dv/Nested_Frames.h"
+#include "KeruloLib/Framework/Nested_Analysis.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -101,8 +102,8 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
     Media_Name.append(Folder).append(1, Platform::Path_Separator);
     Media_Name.append(Name, 0, Name.size() - Description_End.size()).append(Name_End).append(Extension);
 
-    auto Other = Nested_Analysis::Create();
-    const Nested_Frames Frames(*Other, *Settings);
+    Nested_Frames Frames(*Settings);
+    auto Other = Nested_Analysis::Create({.DvDif_Analysis = Settings->DvDif_Analysis_Read()}, Frames.Events());
     if (!Other->Analysis_Start(Media_Name) || !Other->Field_Count(Kind))
         return {};
     Total_Size += Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse();

@@ -30,17 +30,16 @@ Text_String Demux_File_Name(const Event_Demux& Event, const Text_String& Source_
 Text_String Analysis_Settings::Setting_Apply(const Text_String& Key, const Text_String& Value)
 {
     using Self = Analysis_Settings;
-    static constexpr std::pair<std::u16string_view, bool Self::*> Flags[] = {
-        {u"file_isseekable", &Self::IsSeekable},
-        {u"file_issub", &Self::IsSub},
-        {u"file_keepinfo", &Self::KeepInfo},
-        {u"file_stopafterfilled", &Self::StopAfterFilled},
-        {u"file_mpegts_forcemenu", &Self::MpegTs_ForceMenu},
-        {u"file_bdmv_parsetargetedfile", &Self::Bdmv_ParseTargetedFile},
-        {u"file_bdmv_videoonly", &Self::Bdmv_VideoOnly},
-        {u"file_dvdif_analysis", &Self::DvDif_Analysis},
+    static constexpr std::pair<std::u16string_view, bool Analysis_Options::*> Switches[] = {
+        {u"file_isseekable", &Analysis_Options::IsSeekable},
+        {u"file_issub", &Analysis_Options::IsSub},
+        {u"file_keepinfo", &Analysis_Options::KeepInfo},
+        {u"file_stopafterfilled", &Analysis_Options::StopAfterFilled},
+        {u"file_mpegts_forcemenu", &Analysis_Options::MpegTs_ForceMenu},
+        {u"file_bdmv_parsetargetedfile", &Analysis_Options::Bdmv_ParseTargetedFile},
+        {u"file_dvdif_analysis", &Analysis_Options::DvDif_Analysis},
     };
-    static constexpr std::pair<std::u16string_view, void (*)(Self&, const Text_String&, Text_String&)> Options[] = {
+    static constexpr std::pair<std::u16string_view, void (*)(Self&, const Text_String&, Text_String&)> Others[] = {
         {u"file_forceparser", [](Self& It, const Text_String& Text, Text_String&) { It.ForceParser = Text; }},
         {u"file_forceparser_get", [](Self& It, const Text_String&, Text_String& Answer) { Answer = It.ForceParser; }},
         {u"file_filter", [](Self& It, const Text_String& Text,
@@ -57,17 +56,17 @@ Text_String Analysis_Settings::Setting_Apply(const Text_String& Key, const Text_
 
     const auto Name = Text_String(Key).Case_Lower();
     const Section_Lock_Scope Scope(Lock);
-    for (const auto& [Flag_Key, Flag] : Flags)
+    for (const auto& [Switch_Key, Switch] : Switches)
     {
-        if (Name == Flag_Key)
+        if (Name == Switch_Key)
         {
-            this->*Flag = !Value.empty() && Value != u"0";
+            Options.*Switch = !Value.empty() && Value != u"0";
             return {};
         }
-        if (Name.starts_with(Flag_Key) && Name.substr(Flag_Key.size()) == u"_get")
-            return this->*Flag ? u"1" : u"0";
+        if (Name.starts_with(Switch_Key) && Name.substr(Switch_Key.size()) == u"_get")
+            return Options.*Switch ? u"1" : u"0";
     }
-    for (const auto& [Option_Key, Apply] : Options)
+    for (const auto& [Option_Key, Apply] : Others)
         if (Name == Option_Key)
         {
             Text_String Answer;
@@ -93,7 +92,7 @@ Text_String Analysis_Settings::Duplicate_Set(const Text_String& Value)
 {
     const Section_Lock_Scope Scope(Lock);
     Duplicate_Values.push_back(Value);
-    IsSeekable = false; // no part of a duplicated source is left out
+    Options.IsSeekable = false; // no part of a duplicated source is left out
 
     Text_List Slots;
     for (auto Item : Text_List(Value))
@@ -162,17 +161,14 @@ Text_String Analysis_Settings::Callback_Set(const Text_String& Value)
     const Text_List Items(Value);
     const Section_Lock_Scope Scope(Lock);
     if (Items.empty())
-    {
-        Callback = nullptr;
-        User_Handler = 0;
-    }
+        Receiver = {};
     for (const auto& Item : Items)
     {
         uint64_t Address;
         if (Address_Parse(Item, u"CallBack=memory://", Address))
-            Callback = reinterpret_cast<Event_Callback>(static_cast<uintptr_t>(Address));
+            Receiver.Callback = reinterpret_cast<Event_Callback>(static_cast<uintptr_t>(Address));
         else if (Address_Parse(Item, u"UserHandler=memory://", Address))
-            User_Handler = Address;
+            Receiver.User_Handler = Address;
         else
             return u"Problem during Event_CallBackFunction value parsing";
     }
@@ -182,15 +178,15 @@ Text_String Analysis_Settings::Callback_Set(const Text_String& Value)
 void Analysis_Settings::Event_Send(const void* Record, size_t Size) const
 {
     const Section_Lock_Scope Scope(Lock);
-    if (Callback)
-        Callback(Record, Size, User_Handler);
+    if (Receiver.Callback)
+        Receiver.Callback(Record, Size, Receiver.User_Handler);
 }
 
 void Analysis_Settings::Demux_Event_Send(const void* Event, const Text_String& Source_Name) const
 {
     const Section_Lock_Scope Scope(Lock);
-    if (Callback)
-        return Callback(Event, sizeof(Event_Demux), User_Handler);
+    if (Receiver.Callback)
+        return Receiver.Callback(Event, sizeof(Event_Demux), Receiver.User_Handler);
 
     const auto& Record = *static_cast<const Event_Demux*>(Event);
     constexpr uint32_t Event_Bits = 0x00FFFF00;

@@ -10,21 +10,49 @@
 /// It runs on the thread that analyses the file and must not call the library.
 using Event_Callback = void (*)(const void* Record, uint64_t Size, uint64_t User_Handler);
 
+struct Event_Receiver
+{
+    Event_Callback Callback = nullptr;
+    uint64_t User_Handler = 0;
+};
+
+/// The switches of one analysis.
+struct Analysis_Options
+{
+    bool IsSeekable = true;
+    bool IsSub = false;
+    bool KeepInfo = false;
+    bool StopAfterFilled = false;
+    bool MpegTs_ForceMenu = false;
+    bool Bdmv_ParseTargetedFile = true;
+    bool DvDif_Analysis = false;
+    bool Bdmv_VideoOnly = false; ///< only for an analysis within another one: a play list needs no more of its clips
+
+    bool operator==(const Analysis_Options&) const = default;
+};
+
 /// The settings of one analysis: its "file_" options, the host's callback, and the progress.
 class Analysis_Settings
 {
 public:
+    Analysis_Settings() = default;
+    Analysis_Settings(const Analysis_Options& Switches, const Event_Receiver& Events)
+        : Options(Switches)
+        , Receiver(Events)
+    {}
+
     /// Keys are compared in lower case; an unknown one answers "Option not known".
     Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
 
-    bool IsSeekable_Read() const { return Value_Read(IsSeekable); }
-    bool IsSub_Read() const { return Value_Read(IsSub); }
-    bool KeepInfo_Read() const { return Value_Read(KeepInfo); }
-    bool StopAfterFilled_Read() const { return Value_Read(StopAfterFilled); }
-    bool MpegTs_ForceMenu_Read() const { return Value_Read(MpegTs_ForceMenu); }
-    bool Bdmv_ParseTargetedFile_Read() const { return Value_Read(Bdmv_ParseTargetedFile); }
-    bool Bdmv_VideoOnly_Read() const { return Value_Read(Bdmv_VideoOnly); }
-    bool DvDif_Analysis_Read() const { return Value_Read(DvDif_Analysis); }
+    Analysis_Options Options_Read() const { return Value_Read(Options); }
+    bool IsSeekable_Read() const { return Value_Read(Options.IsSeekable); }
+    bool IsSub_Read() const { return Value_Read(Options.IsSub); }
+    bool KeepInfo_Read() const { return Value_Read(Options.KeepInfo); }
+    bool StopAfterFilled_Read() const { return Value_Read(Options.StopAfterFilled); }
+    bool MpegTs_ForceMenu_Read() const { return Value_Read(Options.MpegTs_ForceMenu); }
+    bool Bdmv_ParseTargetedFile_Read() const { return Value_Read(Options.Bdmv_ParseTargetedFile); }
+    bool Bdmv_VideoOnly_Read() const { return Value_Read(Options.Bdmv_VideoOnly); }
+    bool DvDif_Analysis_Read() const { return Value_Read(Options.DvDif_Analysis); }
     Text_String ForceParser_Read() const { return Value_Read(ForceParser); }
 
     void Filter_Add(uint16_t Id);
@@ -39,7 +67,7 @@ public:
     Text_String Curl_Read(const Text_String& Name) const;
 
     Text_String Callback_Set(const Text_String& Value);
-    bool Callback_Is_Set() const { return Value_Read(Callback) != nullptr; }
+    bool Callback_Is_Set() const { return Value_Read(Receiver.Callback) != nullptr; }
     void Event_Send(const void* Record, size_t Size) const;
     /// With a callback the Event_Demux record goes there; else its payload is appended to a ".raw" file.
     void Demux_Event_Send(const void* Event, const Text_String& Source_Name) const;
@@ -63,21 +91,13 @@ private:
     }
 
     mutable Section_Lock Lock;
-    bool IsSeekable = true;
-    bool IsSub = false;
-    bool KeepInfo = false;
-    bool StopAfterFilled = false;
-    bool MpegTs_ForceMenu = false;
-    bool Bdmv_ParseTargetedFile = true;
-    bool Bdmv_VideoOnly = false; ///< set by play lists, which need no more of their clips
-    bool DvDif_Analysis = false;
+    Analysis_Options Options;
     Text_String ForceParser;
     std::set<uint16_t> Filter;
     Text_List Duplicate_Values;  ///< every "file_duplicate" value, whole and in the order given
     Text_List Duplicate_Targets; ///< one slot a target; a removed one leaves an empty slot
     std::map<Text_String, Text_String> Curl;
-    Event_Callback Callback = nullptr;
-    uint64_t User_Handler = 0;
+    Event_Receiver Receiver;
     float Progress = 0;
     uint32_t File_Index = 0;
 };

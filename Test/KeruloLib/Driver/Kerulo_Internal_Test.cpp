@@ -3,57 +3,48 @@
 #include "KeruloLib/Settings/Event.h"
 #include "Support/Dv_Frames.h"
 #include "Support/Media.h"
+#include "Support/Mov_File.h"
 #include "Support/Temporary_Folder.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-/// Stands for a container that refers to other files: at the start of each file it has the next one analysed.
-struct Referring_Files
+/// Makes a movie whose media lies in another file.
+Text_String Movie_Make(const Temporary_Folder& Folder, const std::string& Name, const std::string& Media)
 {
-    static void Receive(const void* Record, uint64_t, uint64_t User_Handler)
-    {
-        if (*static_cast<const uint32_t*>(Record) != Event_File_Start_Code)
-            return;
-        auto& Files = *reinterpret_cast<Referring_Files*>(User_Handler);
-        const size_t File = Files.Started++;
-        if (File + 1 < Files.Names.size() && !Files.Analyse(Files.Names[File + 1]))
-            ++Files.Refused;
-    }
+    Mov_File Movie({Dv_Stream_Make({}, 1)});
+    Movie.Media_Info = Mov_Alias("", Media);
+    return Folder.File_Make(Name, Movie.Bytes(Mov_File::Layout::Header_First));
+}
 
-    size_t Analyse(const Text_String& Name)
-    {
-        const auto Analysis = Nested_Analysis::Create();
-        Analysis->Setting_Apply(u"File_Event_CallBackFunction",
-            u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
-                u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
-        return Analysis->Analysis_Start(Name);
-    }
-
-    std::vector<Text_String> Names;
-    size_t Started = 0;
-    size_t Refused = 0;
-};
+/// How many files were opened to analyse one.
+size_t Files_Opened(const Text_String& Name)
+{
+    size_t Count = 0;
+    const Event_Receiver Events = {[](const void* Record, uint64_t, uint64_t Counter) {
+                                       *reinterpret_cast<size_t*>(Counter) +=
+                                           *static_cast<const uint32_t*>(Record) == Event_File_Open_Code;
+                                   },
+        reinterpret_cast<uintptr_t>(&Count)};
+    Kerulo_Internal Analysis({}, Events);
+    EXPECT_EQ(Analysis.Analysis_Start(Name), 1U);
+    return Count;
+}
 
 TEST(Kerulo_Internal, Files_That_Refer_To_Each_Other_End)
 {
     const Temporary_Folder Folder;
-    const auto A = Folder.File_Make("a");
-    const auto B = Folder.File_Make("b");
-    std::filesystem::create_symlink("a", Folder.Root / "a_link");
+    std::filesystem::create_symlink("self.mov", Folder.Root / "link.mov");
+    EXPECT_EQ(Files_Opened(Movie_Make(Folder, "self.mov", "link.mov")), 1U);
 
-    Referring_Files Loop{{A, B, Folder.Path("a_link"), B}};
-    EXPECT_EQ(Loop.Analyse(A), 1U);
-    EXPECT_EQ(Loop.Started, 2U);
-    EXPECT_EQ(Loop.Refused, 1U);
+    Movie_Make(Folder, "b.mov", "c.mov");
+    Movie_Make(Folder, "c.mov", "b.mov");
+    EXPECT_EQ(Files_Opened(Movie_Make(Folder, "a.mov", "b.mov")), 3U);
 
-    Referring_Files Deep;
-    for (int File = 0; File < 30; ++File)
-        Deep.Names.push_back(Folder.File_Make("deep" + std::to_string(File)));
-    EXPECT_EQ(Deep.Analyse(Deep.Names[0]), 1U);
-    EXPECT_EQ(Deep.Started, 16U);
-    EXPECT_EQ(Deep.Refused, 1U);
+    for (int Movie = 0; Movie < 30; ++Movie)
+        Movie_Make(Folder, "deep" + std::to_string(Movie) + ".mov", "deep" + std::to_string(Movie + 1) + ".mov");
+    EXPECT_EQ(Files_Opened(Folder.Path("deep0.mov")), 16U);
 }
 
 TEST(Kerulo_Internal, Dv_Behind_Foreign_Bytes_Is_Found_When_No_Format_Takes_The_File)

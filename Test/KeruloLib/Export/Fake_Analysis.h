@@ -21,7 +21,6 @@ public:
         : Streams(std::move(Streams_))
     {}
 
-    Text_String Setting_Apply(const Text_String&, const Text_String&) override { return {}; }
     size_t Analysis_Start(const Text_String&) override { return 0; }
 
     size_t Field_Count(Stream_Kind Kind, size_t Pos) override

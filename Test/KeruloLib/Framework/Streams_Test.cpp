@@ -63,7 +63,6 @@ public:
     explicit Parser_Analysis(Parser& Other)
         : Source(Other)
     {}
-    Text_String Setting_Apply(const Text_String&, const Text_String&) override { return {}; }
     size_t Analysis_Start(const Text_String&) override { return 1; }
     size_t Field_Count(Stream_Kind Kind, size_t Pos) override { return Source.Stream_Count_Query(Kind, Pos); }
     Text_String Field_By_Index(Stream_Kind Kind, size_t Pos, size_t Field, Field_Info Info) override
