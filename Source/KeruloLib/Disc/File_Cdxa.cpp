@@ -13,7 +13,8 @@ constexpr size_t Sector_Header_Size = 24; ///< with the pattern that it begins w
 constexpr size_t Payload_Size = 2324;
 constexpr size_t Sectors_To_Sync = 4;
 constexpr auto Sector_Begin = "\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0"sv;
-constexpr uint64_t Read_Through = 0x20000; ///< a shorter way ahead isn't worth a jump
+constexpr uint64_t Empty_Beginning = 1024 * 1024; ///< the first sectors of a track may hold nothing
+constexpr uint64_t Read_Through = 0x20000;        ///< a shorter way ahead isn't worth a jump
 
 /// Where the payload of a sector lies among all payloads.
 uint64_t Content_Offset(uint64_t Sector_Offset)
@@ -47,9 +48,7 @@ void File_Cdxa::File_Header_Read()
     if (!Span_Is_Healthy())
         return;
     Parse_Accept();
-    Content = Fed_Analysis::Create_Fed();
-    // The first sectors of a track may hold nothing.
-    Library_Settings::Get().Setting_Apply(u"FormatDetection_MaximumOffset", u"1048576");
+    Content = Fed_Analysis::Create_Fed({.Sync_Budget = Empty_Beginning});
     Content->Buffer_Begin_At(Input_Size == Unknown ? Unknown : Content_Offset(Input_Size), 0);
 }
 

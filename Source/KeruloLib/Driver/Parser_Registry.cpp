@@ -197,7 +197,7 @@ std::unique_ptr<Nested_Analysis> Nested_Analysis::Create(const Analysis_Options&
     return std::make_unique<Kerulo_Internal>(Options, Events);
 }
 
-std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed()
+std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed(const Analysis_Options& Options)
 {
-    return std::make_unique<Kerulo_Internal>();
+    return std::make_unique<Kerulo_Internal>(Options);
 }

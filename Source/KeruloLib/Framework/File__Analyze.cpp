@@ -41,8 +41,10 @@ void File__Analyze::Input_Open(uint64_t Size)
         Input_Buffer_Release();
     }
     Skip_Left = 0;
-    if (const auto Offset_Limit = Library_Settings::Get().FormatDetection_MaximumOffset_Read())
-        Sync_Budget = Offset_Limit;
+    for (const uint64_t Budget :
+        {Library_Settings::Get().FormatDetection_MaximumOffset_Read(), Settings ? Settings->Sync_Budget_Read() : 0})
+        if (Budget)
+            Sync_Budget = Budget;
     if (Settings && Settings->IsSub_Read())
         Is_Subparser = true;
 }

@@ -27,7 +27,7 @@ public:
 class Fed_Analysis : public Nested_Analysis
 {
 public:
-    static std::unique_ptr<Fed_Analysis> Create_Fed();
+    static std::unique_ptr<Fed_Analysis> Create_Fed(const Analysis_Options& Options);
 
     /// Where the parser stands after a buffer; nothing is set when there is no parser.
     struct Parse_State

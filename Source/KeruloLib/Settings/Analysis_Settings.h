@@ -26,7 +26,9 @@ struct Analysis_Options
     bool MpegTs_ForceMenu = false;
     bool Bdmv_ParseTargetedFile = true;
     bool DvDif_Analysis = false;
-    bool Bdmv_VideoOnly = false; ///< only for an analysis within another one: a play list needs no more of its clips
+    // Only for an analysis within another one:
+    bool Bdmv_VideoOnly = false; ///< a play list needs no more of its clips
+    uint64_t Sync_Budget = 0;    ///< how far to look for the beginning of any format; 0: as far as its parser does
 
     bool operator==(const Analysis_Options&) const = default;
 };
@@ -53,6 +55,7 @@ public:
     bool Bdmv_ParseTargetedFile_Read() const { return Value_Read(Options.Bdmv_ParseTargetedFile); }
     bool Bdmv_VideoOnly_Read() const { return Value_Read(Options.Bdmv_VideoOnly); }
     bool DvDif_Analysis_Read() const { return Value_Read(Options.DvDif_Analysis); }
+    uint64_t Sync_Budget_Read() const { return Value_Read(Options.Sync_Budget); }
     Text_String ForceParser_Read() const { return Value_Read(ForceParser); }
 
     void Filter_Add(uint16_t Id);

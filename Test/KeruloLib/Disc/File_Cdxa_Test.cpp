@@ -1,7 +1,9 @@
 #include "KeruloLib/Disc/File_Cdxa.h"
 
+#include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Framework/Feed_Help.h"
 #include "Support/Media.h"
+#include "Support/Temporary_Folder.h"
 
 #include <sstream>
 
@@ -40,7 +42,6 @@ TEST(File_Cdxa, Video_Cd)
     Lines_Expect(Feed_Every_Way<File_Cdxa>(Sectors(Video_Cd("1"))),
         {"General 0 Format=CDXA/MPEG-PS", "General 0 VideoCount=1", "General 0 AudioCount=1", "Video 0 ID=224",
             "Video 0 Format=MPEG Video", "Video 0 Duration=1000", "Audio 0 Format=MPEG Audio"});
-    Library_Settings::Get().Defaults_Set();
 }
 
 TEST(File_Cdxa, Long_Files_Are_Sampled)
@@ -48,7 +49,6 @@ TEST(File_Cdxa, Long_Files_Are_Sampled)
     const auto File = Sectors(Video_Cd("60"));
     File_Cdxa Parser;
     Lines_Expect(Feed(Parser, File, {0x1E000}), {"General 0 Format=CDXA/MPEG-PS", "Video 0 Duration=60000"});
-    Library_Settings::Get().Defaults_Set();
 }
 
 TEST(File_Cdxa, Other_Contents)
@@ -57,5 +57,18 @@ TEST(File_Cdxa, Other_Contents)
     auto Wrong = Sectors("x");
     Wrong[4]++;
     EXPECT_EQ(Feed_Every_Way<File_Cdxa>(Wrong), "");
-    Library_Settings::Get().Defaults_Set();
+}
+
+TEST(File_Cdxa, Content_Behind_Empty_Sectors)
+{
+    const std::string Empty(200000, '\0');
+    File_Cdxa Parser;
+    Lines_Expect(Feed(Parser, Sectors(Empty + Video_Cd("1")), {0x1E000}), {"General 0 Format=CDXA/MPEG-PS"});
+
+    // Other files are looked through no further than before.
+    const Temporary_Folder Folder;
+    const auto Name = Folder.File_Make("text", std::string(200000, 'x') + Media_Read("-f lavfi -i sine -t 1", "ac3"));
+    Kerulo_Internal Analysis;
+    Analysis.Analysis_Start(Name);
+    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::General, 0, u"Format"), u"");
 }
