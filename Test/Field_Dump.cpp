@@ -1,4 +1,4 @@
-#include "KeruloLib/Framework/Nested_Analysis.h"
+#include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "KeruloLib/Settings/Library_Settings.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -59,9 +59,9 @@ int main(int Argument_Count, char* Arguments[])
     Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1"); // as the window reads files
     for (int Argument = 1; Argument < Argument_Count; Argument++)
     {
-        const auto Analysis = Nested_Analysis::Create();
-        Analysis->Analysis_Start(Platform::Name_From_Native(Arguments[Argument]));
+        Kerulo_Internal Analysis;
+        Analysis.Analysis_Start(Platform::Name_From_Native(Arguments[Argument]));
         std::printf("{\"file\": %s, \"streams\": [%s]}\n", Json_Text(Arguments[Argument]).c_str(),
-            Streams_Json(*Analysis).c_str());
+            Streams_Json(Analysis).c_str());
     }
 }

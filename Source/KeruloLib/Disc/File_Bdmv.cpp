@@ -312,7 +312,7 @@ void File_Bdmv::Clip_Media_Import()
     const Text_String Clip = Input_Name.substr(Begin, 5);
     if (!Is_Clip_Number(Clip) || !Input_Name.substr(0, Begin).ends_with(Folder))
         return;
-    const auto Media = Nested_Analysis::Create({.Bdmv_ParseTargetedFile = false});
+    const auto Media = Nested_Analysis::Create(*Settings, {.Bdmv_ParseTargetedFile = false});
     if (Media->Analysis_Start(Input_Name.substr(0, Begin - Folder.size()) + u"STREAM/" + Clip + u".m2ts"))
     {
         Stream_Import_All(*Media);
@@ -434,7 +434,7 @@ std::unique_ptr<Nested_Analysis> File_Bdmv::Clip_Analyse(const std::string& Clip
     if (!Clips.contains(Clip))
         return {};
     auto Analysis = Nested_Analysis::Create(
-        {.Bdmv_ParseTargetedFile = Settings->Bdmv_ParseTargetedFile_Read(), .Bdmv_VideoOnly = true});
+        *Settings, {.Bdmv_ParseTargetedFile = Settings->Bdmv_ParseTargetedFile_Read(), .Bdmv_VideoOnly = true});
     if (!Analysis->Analysis_Start(Disc + u"CLIPINF/" + Clip + u".clpi"))
     {
         Clips.erase(Clip);
@@ -565,7 +565,7 @@ void File_Bdmv::Folder_Playlists_Read()
     }
     if (Title.empty())
         return;
-    const auto Playlist = Nested_Analysis::Create();
+    const auto Playlist = Nested_Analysis::Create(*Settings);
     if (!Playlist->Analysis_Start(Title))
         return;
     Stream_Import_All(*Playlist);

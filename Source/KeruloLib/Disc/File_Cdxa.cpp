@@ -48,7 +48,7 @@ void File_Cdxa::File_Header_Read()
     if (!Span_Is_Healthy())
         return;
     Parse_Accept();
-    Content = Fed_Analysis::Create_Fed({.Sync_Budget = Empty_Beginning});
+    Content = Fed_Analysis::Create_Fed(*Settings, {.Sync_Budget = Empty_Beginning});
     Content->Buffer_Begin_At(Input_Size == Unknown ? Unknown : Content_Offset(Input_Size), 0);
 }
 

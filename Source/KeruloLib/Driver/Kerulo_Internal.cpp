@@ -9,23 +9,7 @@
 
 namespace
 {
-/// A source under analysis on this thread. Files can refer to others, which are then analysed within the first.
-struct Nested_Source
-{
-    UInt128 Identity;
-    const Kerulo_Internal* Analysis;
-};
-thread_local std::vector<Nested_Source> Nested_Sources;
 constexpr size_t Nested_Limit = 16;
-
-/// What was found in a file that others refer to. Movies may name it many times, and one another.
-struct Nested_Result
-{
-    UInt128 Identity;
-    Analysis_Options Options; ///< that it was analysed with
-    Stream_Tables Streams;
-};
-thread_local std::vector<Nested_Result> Nested_Results;
 
 struct Old_Name
 {
@@ -65,8 +49,9 @@ Text_String Field_Name_Current(Stream_Kind Kind, Text_String Name)
 }
 }
 
-Kerulo_Internal::Kerulo_Internal(const Analysis_Options& Options, const Event_Receiver& Events)
-    : Settings(Options, Events)
+Kerulo_Internal::Kerulo_Internal(
+    const Analysis_Options& Options, const Event_Receiver& Events, std::shared_ptr<Analysis_Context> Outer)
+    : Settings(Options, Events, Outer ? std::move(Outer) : std::make_shared<Analysis_Context>(*this))
 {
     Library_Settings::Get().Defaults_Set();
     Fields.Stream_Tables_Attach(&Settings, &Streams);
@@ -106,7 +91,7 @@ Text_String Kerulo_Internal::Setting_Apply(const Text_String& Key, const Text_St
 size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
 {
     Settings.Progress_Set(0);
-    const bool Is_First = Nested_Sources.empty();
+    const bool Is_First = Settings.Context->Open.empty();
     bool Analysed = false;
     try
     {
@@ -118,25 +103,24 @@ size_t Kerulo_Internal::Analysis_Start(const Text_String& Name)
         // the host.
         if (!Is_First)
             throw;
-        Nested_Sources.clear();
+        Settings.Context->Open.clear();
         Analysis_Abandon(Name);
     }
     if (Is_First)
-        Nested_Results.clear();
+        Settings.Context->Results.clear();
     Settings.Progress_Set(1);
     return Analysed ? Field_Count(Stream_Kind::General) : 0;
 }
 
 bool Kerulo_Internal::Source_Analyse(const Text_String& Name)
 {
-    if (Nested_Sources.size() >= Nested_Limit)
-        return false;
+    auto& Open = Settings.Context->Open;
     const auto Identity = Platform::Directory_Identity(Name);
-    if (std::ranges::find(Nested_Sources, Identity, &Nested_Source::Identity) != Nested_Sources.end())
+    if (Open.size() >= Nested_Limit || std::ranges::find(Open, Identity) != Open.end())
         return false;
-    Nested_Sources.push_back({Identity, this});
-    const bool Analysed = Nested_Sources.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
-    Nested_Sources.pop_back();
+    Open.push_back(Identity);
+    const bool Analysed = Open.size() == 1 ? File_Analyse(Name) : File_Analyse_Once(Name, Identity);
+    Open.pop_back();
     return Analysed;
 }
 
@@ -144,9 +128,10 @@ bool Kerulo_Internal::Source_Analyse(const Text_String& Name)
 bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& Identity)
 {
     const auto Options = Settings.Options_Read();
+    auto& Results = Settings.Context->Results;
     const auto Known = std::ranges::find_if(
-        Nested_Results, [&](const auto& Result) { return Result.Identity == Identity && Result.Options == Options; });
-    if (Known != Nested_Results.end())
+        Results, [&](const auto& Result) { return Result.Identity == Identity && Result.Options == Options; });
+    if (Known != Results.end())
     {
         const Section_Lock_Scope Scope(Instance_Lock);
         Streams = Known->Streams;
@@ -155,23 +140,23 @@ bool Kerulo_Internal::File_Analyse_Once(const Text_String& Name, const UInt128& 
     if (!File_Analyse(Name))
         return false;
     const Section_Lock_Scope Scope(Instance_Lock);
-    Nested_Results.push_back({Identity, Options, Streams});
+    Results.push_back({Identity, Options, Streams});
     return true;
 }
 
-/// Only the first source of this thread has a host that hears of every file.
-void Kerulo_Internal::File_Open_Send(const Text_String& Name)
+/// Only the first analysis has a host that hears of every file.
+void Kerulo_Internal::File_Open_Send(const Text_String& Name) const
 {
     const auto Native = Platform::Existing_Native_Name(Name);
     Event_File_Open Event;
     Event.Name = Native.c_str();
-    Nested_Sources.front().Analysis->Settings.Event_Send(&Event, sizeof(Event));
+    Settings.Context->First.Settings.Event_Send(&Event, sizeof(Event));
 }
 
-/// Whoever stops the first source of this thread stops those within it.
-bool Kerulo_Internal::Stop_Is_Wanted()
+/// Whoever stops the first analysis stops those within it.
+bool Kerulo_Internal::Stop_Is_Wanted() const
 {
-    const auto* const First_Runner = Nested_Sources.front().Analysis->Runner;
+    const auto* const First_Runner = Settings.Context->First.Runner;
     return First_Runner && First_Runner->Stop_Is_Requested();
 }
 

@@ -5,13 +5,32 @@
 #include "TobalLib/Thread.h"
 
 class Disk_File;
+class Kerulo_Internal;
+
+/// Shared by an analysis and those within it: its file can refer to others, and these to more.
+struct Analysis_Context
+{
+    /// What was found in a file that another one refers to. Movies may name it many times, and one another.
+    struct Result
+    {
+        UInt128 Identity;
+        Analysis_Options Options;
+        Stream_Tables Streams;
+    };
+
+    const Kerulo_Internal& First; ///< the analysis that the host started
+    std::vector<UInt128> Open;    ///< the files under analysis, each referred to by the one before
+    std::vector<Result> Results;
+};
 
 /// The analysis of one source: a file, or buffers that a host feeds itself. It owns the parser at work and the streams
 /// that the parser fills; the streams outlive the parser, and can be asked for at any time from any thread.
 class Kerulo_Internal : public Fed_Analysis
 {
 public:
-    explicit Kerulo_Internal(const Analysis_Options& Options = {}, const Event_Receiver& Events = {});
+    /// Within another analysis when it is given the context of that one.
+    explicit Kerulo_Internal(const Analysis_Options& Options = {}, const Event_Receiver& Events = {},
+        std::shared_ptr<Analysis_Context> Outer = {});
 
     Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
     size_t Analysis_Start(const Text_String& Name) override;
@@ -46,8 +65,8 @@ private:
     void Parser_Move(uint64_t Offset);
     void Trials_Winner_Take();
 
-    static bool Stop_Is_Wanted();
-    static void File_Open_Send(const Text_String& Name);
+    bool Stop_Is_Wanted() const;
+    void File_Open_Send(const Text_String& Name) const;
     bool Source_Analyse(const Text_String& Name);
     bool File_Analyse(const Text_String& Name);
     bool Folder_Analyse(const Text_String& Name);

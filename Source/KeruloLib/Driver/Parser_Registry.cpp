@@ -192,12 +192,13 @@ std::unique_ptr<File__Analyze> Parser_Make(std::u16string_view Name)
     return Found != std::end(Rows) && !Name.empty() ? Found->Make() : nullptr;
 }
 
-std::unique_ptr<Nested_Analysis> Nested_Analysis::Create(const Analysis_Options& Options, const Event_Receiver& Events)
+std::unique_ptr<Nested_Analysis> Nested_Analysis::Create(
+    const Analysis_Settings& Outer, const Analysis_Options& Options, const Event_Receiver& Events)
 {
-    return std::make_unique<Kerulo_Internal>(Options, Events);
+    return std::make_unique<Kerulo_Internal>(Options, Events, Outer.Context);
 }
 
-std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed(const Analysis_Options& Options)
+std::unique_ptr<Fed_Analysis> Fed_Analysis::Create_Fed(const Analysis_Settings& Outer, const Analysis_Options& Options)
 {
-    return std::make_unique<Kerulo_Internal>(Options);
+    return std::make_unique<Kerulo_Internal>(Options, Event_Receiver(), Outer.Context);
 }

@@ -34,7 +34,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
     const bool Has_Frames = May_Be_Dv && Host.DvDif_Analysis_Read();
     Nested_Frames Frames(Host, Frame_Count);
-    const auto Other = Nested_Analysis::Create({.StopAfterFilled = !Has_Frames, .DvDif_Analysis = Has_Frames},
+    const auto Other = Nested_Analysis::Create(Host, {.StopAfterFilled = !Has_Frames, .DvDif_Analysis = Has_Frames},
         Has_Frames ? Frames.Events() : Event_Receiver());
     const auto Has_Media = [&] {
         return Kind != Stream_Kind::Video || Other->Field_Count(Kind) || Other->Field_Count(Stream_Kind::Image);

@@ -11,8 +11,9 @@ class File__Analyze;
 class Nested_Analysis
 {
 public:
+    /// Within the analysis whose settings are given.
     static std::unique_ptr<Nested_Analysis> Create(
-        const Analysis_Options& Options = {}, const Event_Receiver& Events = {});
+        const Analysis_Settings& Outer, const Analysis_Options& Options = {}, const Event_Receiver& Events = {});
     virtual ~Nested_Analysis() = default;
 
     /// Analyses a file or folder at once; 0 when it could not be analysed or is already being analysed further up.
@@ -27,7 +28,7 @@ public:
 class Fed_Analysis : public Nested_Analysis
 {
 public:
-    static std::unique_ptr<Fed_Analysis> Create_Fed(const Analysis_Options& Options);
+    static std::unique_ptr<Fed_Analysis> Create_Fed(const Analysis_Settings& Outer, const Analysis_Options& Options);
 
     /// Where the parser stands after a buffer; nothing is set when there is no parser.
     struct Parse_State

@@ -298,7 +298,7 @@ uint16_t File_Mpeg_Psi::First_View_Find(uint16_t Second_View) const
     const Text_String Disc = Input_Name.substr(0, Input_Name.size() - Name_Size - Folder.size());
     for (const auto& Name : Disk_Directory::Files_List(Disc + u"BDMV/PLAYLIST/*.mpls"))
     {
-        const auto Playlist = Nested_Analysis::Create({.Bdmv_ParseTargetedFile = false});
+        const auto Playlist = Nested_Analysis::Create(*Settings, {.Bdmv_ParseTargetedFile = false});
         if (!Playlist->Analysis_Start(Name) || Playlist->Field_Count(Stream_Kind::Video) != 1)
             continue;
         Text_List Ids;

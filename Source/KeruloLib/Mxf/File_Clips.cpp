@@ -103,7 +103,8 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
     Media_Name.append(Name, 0, Name.size() - Description_End.size()).append(Name_End).append(Extension);
 
     Nested_Frames Frames(*Settings);
-    auto Other = Nested_Analysis::Create({.DvDif_Analysis = Settings->DvDif_Analysis_Read()}, Frames.Events());
+    auto Other =
+        Nested_Analysis::Create(*Settings, {.DvDif_Analysis = Settings->DvDif_Analysis_Read()}, Frames.Events());
     if (!Other->Analysis_Start(Media_Name) || !Other->Field_Count(Kind))
         return {};
     Total_Size += Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse();

@@ -4,6 +4,7 @@
 #include "TobalLib/Thread.h"
 
 #include <map>
+#include <memory>
 #include <set>
 
 /// The host function that receives events: the record, its size in bytes, and the handler registered with it.
@@ -33,15 +34,22 @@ struct Analysis_Options
     bool operator==(const Analysis_Options&) const = default;
 };
 
+/// What a driver hands from an analysis to those within it.
+struct Analysis_Context;
+
 /// The settings of one analysis: its "file_" options, the host's callback, and the progress.
 class Analysis_Settings
 {
 public:
     Analysis_Settings() = default;
-    Analysis_Settings(const Analysis_Options& Switches, const Event_Receiver& Events)
-        : Options(Switches)
+    Analysis_Settings(const Analysis_Options& Switches, const Event_Receiver& Events,
+        std::shared_ptr<Analysis_Context> Drivers_Context)
+        : Context(std::move(Drivers_Context))
+        , Options(Switches)
         , Receiver(Events)
     {}
+
+    const std::shared_ptr<Analysis_Context> Context; ///< null when a parser works without a driver
 
     /// Keys are compared in lower case; an unknown one answers "Option not known".
     Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);

@@ -18,16 +18,20 @@ Text_String Movie_Make(const Temporary_Folder& Folder, const std::string& Name, 
     return Folder.File_Make(Name, Movie.Bytes(Mov_File::Layout::Header_First));
 }
 
-/// How many files were opened to analyse one.
+/// Counts the files that are opened.
+Event_Receiver Opened_Count(size_t& Count)
+{
+    const auto Receive = [](const void* Record, uint64_t, uint64_t Counter) {
+        if (*static_cast<const uint32_t*>(Record) == Event_File_Open_Code)
+            ++*reinterpret_cast<size_t*>(Counter);
+    };
+    return {Receive, reinterpret_cast<uintptr_t>(&Count)};
+}
+
 size_t Files_Opened(const Text_String& Name)
 {
     size_t Count = 0;
-    const Event_Receiver Events = {[](const void* Record, uint64_t, uint64_t Counter) {
-                                       *reinterpret_cast<size_t*>(Counter) +=
-                                           *static_cast<const uint32_t*>(Record) == Event_File_Open_Code;
-                                   },
-        reinterpret_cast<uintptr_t>(&Count)};
-    Kerulo_Internal Analysis({}, Events);
+    Kerulo_Internal Analysis({}, Opened_Count(Count));
     EXPECT_EQ(Analysis.Analysis_Start(Name), 1U);
     return Count;
 }
@@ -45,6 +49,22 @@ TEST(Kerulo_Internal, Files_That_Refer_To_Each_Other_End)
     for (int Movie = 0; Movie < 30; ++Movie)
         Movie_Make(Folder, "deep" + std::to_string(Movie) + ".mov", "deep" + std::to_string(Movie + 1) + ".mov");
     EXPECT_EQ(Files_Opened(Folder.Path("deep0.mov")), 16U);
+}
+
+TEST(Kerulo_Internal, What_Was_Found_In_A_File_Serves_Only_The_Same_Options)
+{
+    const Temporary_Folder Folder;
+    const auto Media = Folder.File_Make("media");
+    size_t Count = 0;
+    const Kerulo_Internal First({}, Opened_Count(Count));
+    const auto Context = std::make_shared<Analysis_Context>(First);
+    Context->Open.push_back({});
+    for (const auto& [Options, Opened] : {std::pair(Analysis_Options{.StopAfterFilled = true}, 1U),
+             {Analysis_Options{.StopAfterFilled = true}, 1U}, {Analysis_Options{}, 2U}})
+    {
+        EXPECT_EQ(Kerulo_Internal(Options, {}, Context).Analysis_Start(Media), 1U);
+        EXPECT_EQ(Count, Opened);
+    }
 }
 
 TEST(Kerulo_Internal, Dv_Behind_Foreign_Bytes_Is_Found_When_No_Format_Takes_The_File)
