@@ -176,19 +176,18 @@ uint64_t KeruloList_Internal::Progress_Read() const
 }
 
 /// The analysis of a file that has a description, else null.
-Kerulo_Internal* KeruloList_Internal::Described_File(size_t File) const
+Kerulo_Handle* KeruloList_Internal::Described_File(size_t File) const
 {
-    if (File >= Files.size())
+    if (File >= Files.size() || !Files[File]->Internal().Field_Count(Stream_Kind::General))
         return nullptr;
-    auto& Analysis = Files[File]->Internal();
-    return Analysis.Field_Count(Stream_Kind::General) ? &Analysis : nullptr;
+    return Files[File].get();
 }
 
 size_t KeruloList_Internal::Audio_Count(size_t File) const
 {
     const Section_Lock_Scope Scope(List_Lock);
     auto* const Analysis = Described_File(File);
-    return Analysis ? Analysis->Field_Count(Stream_Kind::Audio) : 0;
+    return Analysis ? Analysis->Internal().Field_Count(Stream_Kind::Audio) : 0;
 }
 
 Text_String KeruloList_Internal::Field_By_Name(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const
@@ -204,7 +203,7 @@ Text_String KeruloList_Internal::Report_Build() const
     std::vector<Text_String> Reports;
     for (size_t File = 0; File < Files.size(); ++File)
         if (auto* const Analysis = Described_File(File))
-            Reports.push_back(::Report_Build(*Analysis));
+            Reports.push_back(Analysis->Report_Build());
     return Reports_Join(Reports);
 }
 

@@ -36,7 +36,7 @@ private:
     bool Name_Expand();
     Text_String Current_Make();
     void Current_Keep();
-    Kerulo_Internal* Described_File(size_t File) const;
+    Kerulo_Handle* Described_File(size_t File) const;
 
     std::atomic<bool> Threaded = false;
     Section_Lock Opening_Lock; ///< one call at a time queues or releases; taken before the lock below
