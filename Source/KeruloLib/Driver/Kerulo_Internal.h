@@ -23,8 +23,9 @@ struct Analysis_Context
     std::vector<Result> Results;
 };
 
-/// The analysis of one source: a file, or buffers that a host feeds itself. It owns the parser at work and the streams
-/// that the parser fills; the streams outlive the parser, and can be asked for at any time from any thread.
+/// The analysis of one source: a file, a folder, or what a parser takes out of its own input. It owns the parser at
+/// work and the streams that the parser fills; the streams outlive the parser, and can be asked for at any time from
+/// any thread.
 class Kerulo_Internal : public Fed_Analysis
 {
 public:
@@ -46,11 +47,10 @@ public:
     float Progress_Read() const { return Settings.Progress_Read(); }
     void File_Index_Set(uint32_t Index) { Settings.File_Index_Set(Index); }
 
-    // ---- Buffers, as the file reader and hosts feed them
+    // ---- Buffers, as the file reader and parsers feed them
 
     /// Opens the input for the parser; without one, for that of the option "file_forceparser".
     Parse_State Buffer_Begin(uint64_t Size, const Text_String& Name);
-    /// For hosts: opens the input or goes on at another offset (Unknown for none), and says so to the callback.
     void Buffer_Begin_At(uint64_t Size, uint64_t Offset) override;
     Parse_State Buffer_Feed(const uint8_t* Data, size_t Size) override;
     bool Buffer_End() override;

@@ -110,7 +110,7 @@ TEST(Kerulo_Internal, Fields_Are_Found_By_Old_And_New_Names)
     Analysis.Setting_Apply(u"Complete", u"0");
 }
 
-TEST(Kerulo_Internal, Buffers_Of_A_Host_Go_To_The_Forced_Parser)
+TEST(Kerulo_Internal, Buffers_Go_To_The_Forced_Parser)
 {
     const uint8_t Data[100] = {};
     for (const auto* Parser : {u"", u"unknown", u"Unknown ", u"Midi", u"Unknown"})
