@@ -65,6 +65,7 @@ private:
     std::string Video_Field(size_t File, const char16_t* Name) const; ///< of that stream
 
     // Warnings
+    bool Is_Unread(size_t File, std::u16string_view Extent) const;
     struct File_Warning
     {
         std::string_view Code;

@@ -1,5 +1,7 @@
 #include "Core/Analysis_Core.h"
 
+#include "KeruloLib/Framework/File_Completeness.h"
+
 bool Analysis_Core::Has_Dv_Track(size_t File) const
 {
     if (General_Field(File, u"Format") == "DV" || Video_Field(File, u"Format") == "DV")
@@ -10,13 +12,18 @@ bool Analysis_Core::Has_Dv_Track(size_t File) const
     return false;
 }
 
+bool Analysis_Core::Is_Unread(size_t File, std::u16string_view Extent) const
+{
+    return List_Handle->Field_By_Name(File, Stream_Kind::General, 0, Text_String(File_Completeness::Field)) == Extent;
+}
+
 /// Empty when there are frames, and when the file is known to have none.
 std::string Analysis_Core::Frames_Unread_Text(size_t File) const
 {
     const std::string Name = General_Field(File, u"CompleteName");
     if (Video_Field(File, u"Source_Info") == "Missing")
         return "The video of this file lies in another one, which could not be read: " + Video_Field(File, u"Source");
-    if (General_Field(File, u"Read_Failure") == "All")
+    if (Is_Unread(File, File_Completeness::All))
         return "This file could not be read: " + Name;
     if (Has_Dv_Track(File) && Video_Field(File, u"FrameCount_Speed").empty())
         return "No frame of this file could be read: " + Name;
@@ -35,7 +42,7 @@ std::vector<Analysis_Core::File_Warning> Analysis_Core::File_Warnings(size_t Fil
     std::vector<File_Warning> Warnings;
     if (const std::string Unread = Frames_Unread_Text(File); !Unread.empty())
         Warnings.push_back({"2", Unread});
-    if (General_Field(File, u"Read_Failure") == "Parts")
+    if (Is_Unread(File, File_Completeness::Parts))
         Warnings.push_back({"2", "Warning, parts of this file could not be read"});
 
     // The texts doubt the count that the file promises, the XML report the one that it has just told.

@@ -177,7 +177,7 @@ bool File_Mk::File_Header_Probe()
         Is_Headless = true;
         Format_Accept();
         // Nothing is left that tells how many frames there were.
-        Read_Failure_Set(u"Parts");
+        Completeness.Part_Lose();
         return true;
     }
     if (Is_All || Bytes.size() >= Search_Size || Scan_Offset < End)

@@ -76,7 +76,6 @@ private:
     bool Parser_Detect(Disk_File& File, const Text_String& Name);
     void Unreadable_Describe(const Text_String& Name);
     void Analysis_Abandon(const Text_String& Name);
-    void Read_Failure_Set(std::u16string_view Extent);
 
     const Thread* Runner = nullptr;
     Analysis_Settings Settings; ///< has a lock of its own, taken after the one below

@@ -73,7 +73,7 @@ void Kerulo_Internal::Unreadable_Describe(const Text_String& Name)
 {
     Parser_Create(u"Unknown");
     Buffer_Begin(Unknown, Name);
-    Read_Failure_Set(u"All");
+    Parser->Completeness.Part_Lose();
     Buffer_End();
 }
 
@@ -177,9 +177,11 @@ bool Kerulo_Internal::File_Feed(Disk_File& File, const Text_String& Name)
 
     if (!Parsed.Accepted)
         return false;
+    if (Filled_Is_Enough && Parsed.Filled && !Parsed.Finished)
+        Parser->Completeness.Rest_Ignore();
     const bool Is_Known = Position > 0; // only the parser of unknown files takes none of their bytes
     if (File.Is_Damaged() || (!Is_Known && Beginning_Is_Lost(File, Name)))
-        Read_Failure_Set(Is_Known ? u"Parts" : u"All");
+        Parser->Completeness.Part_Lose();
     return Buffer_End();
 }
 
@@ -190,15 +192,6 @@ Kerulo_Internal::Parse_State Kerulo_Internal::Buffer_End_Early(uint64_t Size)
     Parser->Input_Reset();
     Parser->Parse_Jump(Size);
     return Parse_State_Read();
-}
-
-/// For the host: which part of the file could not be read.
-void Kerulo_Internal::Read_Failure_Set(std::u16string_view Extent)
-{
-    const Section_Lock_Scope Scope(Instance_Lock);
-    if (!Parser->Stream_Field_Get_Named(Stream_Kind::General, 0, u"Read_Failure").empty())
-        return; // the parser knows better
-    Parser->Read_Failure_Set(Extent);
 }
 
 bool Kerulo_Internal::Parser_Create(std::u16string_view Name)

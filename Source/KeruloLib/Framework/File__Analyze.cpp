@@ -77,6 +77,7 @@ void File__Analyze::Input_Close()
     Span_Levels_Close();
     Streams_Fill();
     Parse_Finish();
+    Completeness.Tell(*this, Input_Size);
     Input_Buffer_Release();
     if (Settings)
     {

@@ -245,12 +245,6 @@ void File__Streams::Extra_Field_Set(
     Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Extra_Flags;
 }
 
-void File__Streams::Read_Failure_Set(std::u16string_view Extent)
-{
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"Read_Failure", Extent, Field_Write::Replace);
-    Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Read_Failure", u"N NT");
-}
-
 void File__Streams::Stream_Field_Flags_Set(
     Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Framework/File_Completeness.h"
 #include "KeruloLib/Framework/File__Base.h"
 
 class Nested_Analysis;
@@ -12,6 +13,8 @@ public:
     bool Is_Accepted() const { return Accepted; }
 
     bool Is_Subparser = false; ///< fed by another parser, which completes what is found; Subparser_Open sets it
+
+    File_Completeness Completeness; ///< told when the parser closes
 
     // ---- Streams and fields. Nothing is stored before the parser has accepted.
 
@@ -30,9 +33,6 @@ public:
         Field_Write Write = Field_Write::Append);
     /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
     void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
-
-    /// Tells whoever shows the file that "All" of it, or "Parts", couldn't be read.
-    void Read_Failure_Set(std::u16string_view Extent);
 
     const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;

@@ -147,9 +147,8 @@ void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, 
         if (!Other.Field_By_Index(Kind, Other_Pos, Field).empty())
             Stream_Field_Import(Other, Other_Pos, {Kind, Field}, Pos);
     // What couldn't be read of the other file is missing here.
-    if (Other.Field_By_Name(Stream_Kind::General, 0, u"Read_Failure").empty())
-        return;
-    Read_Failure_Set(u"Parts");
+    if (!Other.Field_By_Name(Stream_Kind::General, 0, File_Completeness::Field).empty())
+        Completeness.Part_Lose();
 }
 
 void File__Streams::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos, Field_Ref Field, size_t Pos)

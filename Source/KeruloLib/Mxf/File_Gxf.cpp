@@ -368,7 +368,7 @@ void File_Gxf::Streams_Conclude()
     if (!Has_Map)
     {
         // Nothing is left that tells how many frames there were.
-        Read_Failure_Set(u"Parts");
+        Completeness.Part_Lose();
     }
     if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
     {

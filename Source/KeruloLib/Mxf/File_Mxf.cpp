@@ -110,7 +110,7 @@ bool File_Mxf::File_Header_Probe()
     if (!Has_Sets)
     {
         // Nothing is left that tells how many frames there were.
-        Read_Failure_Set(u"Parts");
+        Completeness.Part_Lose();
     }
     return true;
 }

@@ -30,13 +30,8 @@ void File_Mpeg4::Streams_Conclude()
     }
     Tracks.clear();
 
-    if (Dv_Found || (Media_Met && !Header_Met))
-    {
-        // A recorder writes the header last; without it nothing is known of the media.
-        Read_Failure_Set(Dv_Found ? u"Parts" : u"All");
-    }
-    else if (Fragment_Cut)
-        Read_Failure_Set(u"Parts");
+    if (Dv_Found || Fragment_Cut || (Media_Met && !Header_Met))
+        Completeness.Part_Lose(); // recorders write the movie header behind the media
     Encoder_Vendor_Set();
     if (!Referenced_Sizes.empty())
     {
