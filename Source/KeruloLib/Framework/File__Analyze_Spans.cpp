@@ -101,6 +101,7 @@ bool File__Analyze::Span_Header_Phase()
 
     if (++Elements_Begun > Elements_Limit)
     {
+        Completeness.Part_Lose();
         Parse_Finish(); // made to keep the parser busy
         return false;
     }

@@ -49,6 +49,7 @@ bool File__Streams::Subparser_Stream_Merge(
 {
     if (!Accepted || !Child || !Child->Stream_Exists(Kind, Child_Pos) || Pos == Stream_None)
         return false;
+    Completeness.Track_Join(Child->Completeness);
     while (!Stream_Exists(Kind, Pos))
         if (Stream_Create(Kind) == Stream_None)
             return false;
