@@ -144,6 +144,71 @@ TEST(Read_Failure, Is_Told_In_Every_Report)
     }
 }
 
+/// With other bytes in place of those that begin at the first place of a text.
+std::string Replaced(std::string Bytes, std::string_view Place, size_t Offset, const std::string& New)
+{
+    return Bytes.replace(Bytes.find(Place) + Offset, New.size(), New);
+}
+
+/// A capture that was broken off between two frames, beside a sound file that looks much like it.
+TEST(Read_Failure, Of_The_End_Is_Told)
+{
+    using namespace std::string_literals;
+    const auto Tape = [](const std::string& Format, const std::string& Extension) {
+        return Media_Read("-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine=r=48000 -t 0.16 "
+                          "-c:v dvvideo -pix_fmt yuv420p -c:a pcm_s16le -ac " +
+                              Format,
+            Extension);
+    };
+    const auto Up_To = [](const std::string& Bytes, std::string_view Last) {
+        return Bytes.substr(0, Bytes.rfind(Last));
+    };
+    const std::string Unwritten(4, '\xFF');
+
+    // The sizes of an AVI, and the flag for its index.
+    const auto Avi = Tape("2 -f avi", "avi");
+    const auto Avi_Open = Replaced(Replaced(Avi, "RIFF", 4, Unwritten), "movi", -4, Unwritten);
+    const auto Avi_Stream = Replaced(Avi_Open, "avih", 20, Number_LE(0x900, 4));
+    const auto Avi_Short =
+        Replaced(Replaced(Avi, "RIFF", 4, Number_LE(Avi.find("movi") - 4, 4)), "movi", -4, Number_LE(4, 4));
+    const std::string Avi_Blank = std::string(32768, '\0') + Avi.substr(Avi.find("movi") + 4);
+    const auto Parts = Avi_File(Frames_Make(4), {.Segments = 2}).Bytes;
+    const auto Parts_Open = Replaced(
+        Replaced(Replaced(Parts, "avih", 20, Number_LE(0x910, 4)), "AVIX", -4, Unwritten), "AVIX", 8, Unwritten);
+
+    const struct
+    {
+        const char* Name;
+        std::string Broken_Off;
+        std::string Sound;
+    } Cases[] = {
+        {"cut.avi", Up_To(Avi, "01wb"), Avi + std::string(5000, '\0')},
+        {"open.avi", Up_To(Avi_Open, "idx1"), Up_To(Avi_Stream, "idx1")},
+        {"short.avi", Up_To(Avi_Short, "idx1"), Avi_Short},
+        {"blank.avi", Up_To(Avi_Blank, "idx1"),
+            Up_To(Replaced(Avi, "RIFF", 4, Number_LE(Avi.rfind("idx1") - 8, 4)), "idx1")},
+        {"parts.avi", Up_To(Parts_Open, "ix00"), Parts},
+    };
+    const Temporary_Folder Folder;
+    for (const auto& Case : Cases)
+    {
+        const auto Broken_Off = Summary_Of_All_Reports(Folder.File_Make(Case.Name, Case.Broken_Off));
+        EXPECT_NE(Broken_Off.find("parts of this file could not be read"), std::string::npos)
+            << Case.Name << Broken_Off;
+        EXPECT_NE(Broken_Off.find("Frame Count: 4\n"), std::string::npos) << Case.Name << Broken_Off;
+
+        Analysis_Core Core;
+        Core.Session_Start();
+        Core.List().Names_Add(Folder.File_Make(Case.Name, Case.Sound));
+        const auto Sound = Core.Summary_Text();
+        EXPECT_TRUE(Sound.starts_with("Frame Count: 4\n") && Sound.ends_with("\nNo identified errors\n"))
+            << Case.Name << ":\n"
+            << Sound;
+        for (const auto& Report : {Core.ByFrame_Text(), Core.Xml_Report_Text()})
+            EXPECT_EQ(Report.find("arning"), std::string::npos) << Case.Name << ":\n" << Report;
+    }
+}
+
 /// Cards and reference movies tell what couldn't be read of the files that hold their media.
 TEST(Read_Failure, Is_Told_Of_The_Media)
 {

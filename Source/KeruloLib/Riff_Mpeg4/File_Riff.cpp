@@ -283,6 +283,30 @@ void File_Riff::Header_Set(uint32_t Code, uint64_t Header_Size, uint64_t Size, u
     Span_Length_Set(Is_Endless ? Unknown : Header_Size + Size + Padding);
     Payload_Size = Size;
     Payload_End = std::min(Is_Endless ? Unknown : Begin + Size, Span_End_At(Span_Level - 1));
+    Avi_End_Tell(Code, Begin, Size);
+}
+
+/// Whether an AVI is whole. What stands behind its forms may be anything, but movie data and its index.
+void File_Riff::Avi_End_Tell(uint32_t Code, uint64_t Begin, uint64_t Size)
+{
+    const bool Is_Beside = Span_Level == 2;
+    const bool Is_Form = Is_Beside && (Code == Code_Of("AVI ") || Code == Code_Of("AVIX"));
+    if (Indexes_First || !(Is_Avi || Is_Form))
+        return; // the indexes come again, in their place
+    const bool Is_Index = Code == Code_Of("idx1");
+    if (Is_Form)
+        Completeness.Element_Begin(0, Begin, Size);
+    else if (!Is_Beside || Is_Index || Stream_Find(Code))
+        Completeness.Element_Begin(std::max<size_t>(Span_Level - 2, 1), Begin, Size);
+
+    if (Is_Index)
+        Completeness.Last_Meet();
+    else if (Code == Code_Of("movi") && Size == sizeof(Code))
+    {
+        // Some writers give the list the size of its type, and the form one that ends there, until they come back.
+        Completeness.Element_Begin(0, Begin, Unknown);
+        Completeness.Last_Expect();
+    }
 }
 
 void File_Riff::Span_Data_Read()

@@ -95,6 +95,7 @@ private:
     void Header_Wave64_Read(uint32_t Code);
     void Header_Form_Read(uint32_t& Code, uint64_t& Size);
     void Header_Set(uint32_t Code, uint64_t Header_Size, uint64_t Size, uint64_t Padding);
+    void Avi_End_Tell(uint32_t Code, uint64_t Begin, uint64_t Size);
     /// Of the current chunk: from the next byte to read to the end, without padding.
     uint64_t Payload_Left() const
     {
@@ -259,7 +260,6 @@ private:
     void Video_Conclude(Riff_Stream_Record& Stream);
     void Audio_Conclude(Riff_Stream_Record& Stream);
     void Muxed_Streams_Conclude(Riff_Stream_Record& Stream);
-    bool Is_Cut_Short() const;
     void Duration_Conclude(const Riff_Stream_Record& Stream);
     uint64_t Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const;
     void Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed);

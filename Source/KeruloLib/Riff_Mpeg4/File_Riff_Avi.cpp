@@ -19,11 +19,15 @@ constexpr size_t Dv_Information_Size = 32;
 void File_Riff::Avih_Read()
 {
     const auto Frame_Microseconds = Buffer_Read_Int32LE();
-    Buffer_Skip_Bytes(12); // byte rate, padding, flags
+    Buffer_Skip_Bytes(8); // byte rate, padding
+    const auto Flags = Buffer_Read_Int32LE();
     const auto Total_Frames = Buffer_Read_Int32LE();
     if (!Span_Is_Healthy())
         return;
 
+    constexpr uint32_t Has_Index = 0x10;
+    if (Flags & Has_Index)
+        Completeness.Last_Expect();
     Avih_Total_Frames = Total_Frames;
     if (Frame_Microseconds)
         Avih_Frame_Rate = 1000000.0 / Frame_Microseconds;

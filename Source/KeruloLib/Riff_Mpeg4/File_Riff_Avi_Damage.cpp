@@ -191,7 +191,8 @@ void File_Riff::Movi_Header_Read()
     Header_Set(0, 0, Span_Is_Complete() ? Left : Left - Kept, 0);
 }
 
-/// Whether a file that begins with zeros is an AVI: frames of DV have other chunks behind them.
+/// Whether a file that begins with zeros is an AVI: frames of DV have the header of a chunk before them, or others
+/// behind.
 bool File_Riff::File_Header_Probe()
 {
     if (Is_Subparser || Span_Left() < sizeof(uint32_t) || Buffer_Peek_Int32BE())
@@ -199,8 +200,16 @@ bool File_Riff::File_Header_Probe()
     if (Span_Left() < Search_Size && !Span_Is_Complete())
         return false;
     for (size_t Offset = 0; Offset < Span_Left() && !Is_Avi; Offset++)
-        Is_Avi = Movi_Frame_At(Offset).Is_Followed;
+    {
+        const auto Frame = Movi_Frame_At(Offset);
+        const uint8_t* const Header = Buffer_Data + Buffer_Cursor + Frame.Offset - Header_Minimum;
+        Is_Avi = Frame.Is_Followed || (Frame.Size && Frame.Offset >= Header_Minimum && Code_Is_Possible(Header) &&
+                                          Is_Dv_Frame_Size(Integer_LE<4>(Header + 4)));
+    }
     if (Is_Avi)
+    {
         Form_Accept(u"AVI");
+        Completeness.Part_Lose(); // some capture programs write the headers last
+    }
     return true;
 }

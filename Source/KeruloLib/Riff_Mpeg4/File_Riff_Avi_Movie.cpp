@@ -305,7 +305,9 @@ void File_Riff::Indx_Super_Read(uint32_t Entries)
     Buffer_Skip_Bytes(12); // reserved
     for (; Entries && Span_Left() >= 16 && Super_Index_Positions.size() < Super_Index_Maximum; Entries--)
     {
-        Super_Index_Positions.insert(Buffer_Read_Int64LE());
+        const auto Position = Buffer_Read_Int64LE();
+        Super_Index_Positions.insert(Position);
+        Completeness.Reach_Tell(Position + 1);
         Buffer_Skip_Bytes(4); // size
         Stream_Current().Super_Index_Length += Buffer_Read_Int32LE();
     }

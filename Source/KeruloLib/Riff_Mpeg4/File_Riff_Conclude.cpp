@@ -37,7 +37,8 @@ void File_Riff::Streams_Conclude()
             Parser_Conclude(Stream);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
-        if (Stream.Index_Count && ((Listed && !Is_Cut_Short()) || Stream_Field_Get(Stream.Pos, Duration).empty()))
+        if (Stream.Index_Count &&
+            ((Listed && !Completeness.Is_Cut(Input_Size)) || Stream_Field_Get(Stream.Pos, Duration).empty()))
             Duration_Conclude(Stream);
         // Without pictures there is no number of frames that could confirm the length of the sound.
         if (Stream.Kind == Stream_Kind::Audio && !Stream_Count_Query(Stream_Kind::Video) && Stream.Frame_Rate > 0 &&
@@ -180,16 +181,12 @@ void File_Riff::Audio_Conclude(Riff_Stream_Record& Stream)
 
 // ---- From the indexes
 
-bool File_Riff::Is_Cut_Short() const
-{
-    return !Super_Index_Positions.empty() && *Super_Index_Positions.rbegin() >= Input_Size;
-}
-
 void File_Riff::Duration_Conclude(const Riff_Stream_Record& Stream)
 {
     if (Stream.Kind == Stream_Kind::Video)
     {
-        const auto Frames = std::max<uint64_t>(Stream.Index_Count, Is_Cut_Short() ? Dmlh_Total_Frames : 0);
+        const auto Frames =
+            std::max<uint64_t>(Stream.Index_Count, Completeness.Is_Cut(Input_Size) ? Dmlh_Total_Frames : 0);
         if (const double Frame_Rate = Stream_Field_Get(Stream.Pos, Video_FrameRate).Float64_Parse(); Frame_Rate > 0)
             Stream_Field_Set(Stream.Pos, Video_Duration, Text_String::Number_Make(Frames * 1000.0 / Frame_Rate, 0),
                 Field_Write::Replace);
