@@ -176,6 +176,20 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Parts_Open = Replaced(
         Replaced(Replaced(Parts, "avih", 20, Number_LE(0x910, 4)), "AVIX", -4, Unwritten), "AVIX", 8, Unwritten);
 
+    // The segment of a Matroska file, and what stands where its seek head belongs.
+    const auto Mkv = Tape("2 -f matroska", "mkv");
+    const auto Segment = "\x18\x53\x80\x67"s;
+    const auto Seek_Head = "\x11\x4D\x9B\x74"s;
+    const auto Mkv_Stream = Up_To(Replaced(Mkv, Segment, 4, "\1" + std::string(7, '\xFF')), "\x1C\x53\xBB\x6B");
+    const auto Void_Size = Mkv.rfind("\x15\x49\xA9\x66") - Mkv.find(Seek_Head) - 2;
+    const auto Void = "\xEC"s + static_cast<char>(0x80 | Void_Size) + std::string(Void_Size, '\0');
+    const auto Mkv_Open = Replaced(Mkv_Stream, Seek_Head, 0, Void);
+    const auto Mkv_Zero = Replaced(Mkv_Open, Segment, 4, "\1" + std::string(7, '\0'));
+    const auto Seek = "\x11\x4D\x9B\x74\x8E\x4D\xBB\x8B\x53\xAC\x88"s + std::string(8, '\xFF');
+    const auto Rest = Void_Size + 2 - Seek.size() - 2;
+    const auto Mkv_Seek =
+        Replaced(Mkv_Stream, Seek_Head, 0, Seek + "\xEC"s + static_cast<char>(0x80 | Rest) + std::string(Rest, '\0'));
+
     const struct
     {
         const char* Name;
@@ -188,6 +202,10 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"blank.avi", Up_To(Avi_Blank, "idx1"),
             Up_To(Replaced(Avi, "RIFF", 4, Number_LE(Avi.rfind("idx1") - 8, 4)), "idx1")},
         {"parts.avi", Up_To(Parts_Open, "ix00"), Parts},
+        {"cut.mkv", Mkv.substr(0, Mkv.size() - 1), Mkv + "TAG" + std::string(125, ' ')},
+        {"open.mkv", Mkv_Open, Mkv_Stream},
+        {"zero.mkv", Mkv_Zero, Mkv},
+        {"seek.mkv", Mkv_Seek, Mkv_Stream},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

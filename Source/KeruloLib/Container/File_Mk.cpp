@@ -17,12 +17,21 @@ constexpr uint64_t Id(uint64_t Written)
 }
 constexpr uint64_t Ebml = Id(0x1A45DFA3);
 constexpr uint64_t Segment = Id(0x18538067);
+
+/// All ones, or 0.
+bool Size_Is_Unwritten(uint64_t Size)
+{
+    return std::has_single_bit(Size + 1);
+}
 }
 
 const Element_Table<File_Mk> File_Mk::Elements = {
     {Ebml, nullptr, {{Id(0x4282), &File_Mk::Doc_Type_Read}}},
     {Segment, &File_Mk::Segment_Begin,
         {
+            {Id(0x114D9B74), nullptr, // SeekHead
+                {{Id(0x4DBB), nullptr, {{Id(0x53AC), &File_Mk::Seek_Position_Read}}}}},
+            {Id(0xEC), &File_Mk::Void_Begin, Element_Wait::Header},
             {Id(0x1549A966), nullptr, // Info
                 {
                     {Id(0x2AD7B1), &File_Mk::Time_Scale_Read},
@@ -99,7 +108,8 @@ File_Mk::File_Mk()
 
 void File_Mk::Span_Header_Read()
 {
-    const bool Is_In_Segment = Span_Level == 3; // beside the elements of a cluster, or one of them
+    // Beside the elements of a cluster, or one of them.
+    const bool Is_In_Segment = Span_Level == 3 && Span_Code_At(1) == Segment;
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
     if (Is_Headless && Span_Level == 2)
     {
@@ -119,11 +129,12 @@ void File_Mk::Span_Header_Read()
         return;
     }
     const auto Code = Buffer_Read_Ebml_Size();
-    const auto Size = Buffer_Read_Ebml_Size();
+    auto Size = Buffer_Read_Ebml_Size();
     Span_Code_Set(Code);
-    // Where the file isn't as long as the segment says, blocks may be missing. All ones: it was never said.
-    if (Code == Segment && !std::has_single_bit(Size + 1))
-        Is_Cut = Size != Input_Size - Span_Position();
+    if (Code == Segment && Size_Is_Unwritten(Size))
+        Size = Unknown;
+    if (Code == Segment || Code == Cluster)
+        End_Tell(Code, Size);
     // What a cluster holds is read as if it stood beside it: clusters of live recordings don't tell where they end.
     if (Code == Cluster)
         Span_Length_Set(Span_Offset);
@@ -185,9 +196,32 @@ void File_Mk::Doc_Type_Read()
     Format_Accept();
 }
 
+/// While an element's header is read: where it ends. Blocks are read beside their cluster, but belong to it.
+void File_Mk::End_Tell(uint64_t Code, uint64_t Size)
+{
+    constexpr uint64_t Code_Long = 0x80; // has more than one byte, as those of the segment's own elements do
+    const size_t Level = Code == Segment ? 0 : Code >= Code_Long ? 1 : 2;
+    Completeness.Element_Begin(Level, Span_Position(), Size_Is_Unwritten(Size) ? Unknown : Size);
+}
+
+/// Writers keep the first place for the seek head, and fill it when they come back at the end.
+void File_Mk::Void_Begin()
+{
+    if (Span_Position() - Span_Header_Size == Segment_Data)
+        Completeness.Last_Expect();
+}
+
+/// Others write one without positions.
+void File_Mk::Seek_Position_Read()
+{
+    if (Integer_Read() == Unknown)
+        Completeness.Last_Expect();
+}
+
 /// The header before it may be damaged.
 void File_Mk::Segment_Begin()
 {
+    Segment_Data = Span_Position();
     if (!Is_Accepted() && Span_Position() > Span_Header_Size)
         Format_Accept();
 }

@@ -119,6 +119,9 @@ private:
 
     void Doc_Type_Read();
     void Segment_Begin();
+    void End_Tell(uint64_t Code, uint64_t Size);
+    void Void_Begin();
+    void Seek_Position_Read();
     void Format_Accept();
     void Time_Scale_Read();
     void Duration_Read();
@@ -209,6 +212,7 @@ private:
         bool Is_Picture = true; ///< unless its type says otherwise
     };
     std::vector<Attachment> Attachments;
+    uint64_t Segment_Data = 0;       ///< where its first element begins
     uint64_t Time_Scale = 1'000'000; ///< nanoseconds of a unit
     double Segment_Duration = 0;
     int64_t Cluster_Time = 0;
@@ -216,7 +220,6 @@ private:
 
     bool Is_Tape_Possible = false; ///< while the frames of DV are to be analysed
     bool Is_Headless = false;      ///< its beginning was lost
-    bool Is_Cut = false;           ///< the segment should be longer than the file
     uint64_t Blocks_Searched = 0;  ///< for a tape that no entry tells of
     bool Gap_Open = false;         ///< no element begins where one should
     double Gap_Begin = 0;

@@ -228,6 +228,7 @@ void File_Mk::Tape_Header_Read(std::string_view Bytes)
     Span_Code_Set(Code);
     if (Buffer_Peek_Int8()) // else it is one of the zeros that took what follows
         Buffer_Read_Ebml_Size();
+    End_Tell(Code, Length - std::min<uint64_t>(Length, Span_Offset));
     Span_Length_Set(Code == Cluster ? Span_Offset : Length);
 }
 
@@ -353,7 +354,7 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
 void File_Mk::Tape_Duration_Set(const Mk_Track& Track)
 {
     const bool Is_Promised = Segment_Duration > 0 && Time_Scale;
-    if (!Track.Time_First || (Is_Promised && (Track.Is_Damaged || Is_Cut)))
+    if (!Track.Time_First || (Is_Promised && (Track.Is_Damaged || Completeness.Is_Cut(Input_Size))))
         return;
     const double Duration = Track.Covered - Milliseconds(static_cast<double>(*Track.Time_First));
     const auto Frames = std::llround(Duration / (Track.Parser->Frame_Seconds() * 1000));
