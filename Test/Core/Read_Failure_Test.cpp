@@ -190,6 +190,12 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Mkv_Seek =
         Replaced(Mkv_Stream, Seek_Head, 0, Seek + "\xEC"s + static_cast<char>(0x80 | Rest) + std::string(Rest, '\0'));
 
+    const auto Partition = "\x06\x0E\x2B\x34\2\5\1\1\x0D\1\2\1\1"s;
+    const auto Mxf = Tape("2 -f mxf", "mxf");
+    const auto Mxf_Stream = Replaced(Replaced(Mxf, Partition, 14, "\1"), Partition, 44, std::string(8, '\0'));
+
+    const auto Gxf = Tape("1 -f gxf", "gxf");
+
     const struct
     {
         const char* Name;
@@ -206,6 +212,9 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"open.mkv", Mkv_Open, Mkv_Stream},
         {"zero.mkv", Mkv_Zero, Mkv},
         {"seek.mkv", Mkv_Seek, Mkv_Stream},
+        {"cut.mxf", Up_To(Mxf, Partition + "\4"), Mxf},
+        {"open.mxf", Up_To(Mxf_Stream, Partition + "\4"), Mxf_Stream},
+        {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

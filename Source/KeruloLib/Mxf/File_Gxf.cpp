@@ -20,9 +20,9 @@ constexpr uint8_t Trailer[] = {0xE1, 0xE2};
 
 enum Packet_Type : uint8_t
 {
-    End_Of_Stream = 0x00,
     Map = 0xBC,
     Media = 0xBF,
+    End_Of_Stream = 0xFB,
 };
 
 /// What a track may hold; sound comes as it is, so its type tells all of it.
@@ -81,7 +81,8 @@ bool File_Gxf::Packet_Begins_At(size_t Position) const
 /// next one at most, so that it takes none of those behind it along.
 File_Gxf::Packet_Check File_Gxf::Packet_Check_At(size_t Position)
 {
-    const uint64_t Size = Integer_BE<4>(Buffer_Data + Position + 6);
+    const uint64_t Told = Integer_BE<4>(Buffer_Data + Position + 6);
+    const uint64_t Size = Told ? Told : Input_Size - (Buffer_Origin + Position); // written when the packet is complete
     if (!Packet_Begins_At(Position) || Size < Header_Size || Size > Pending_Limit - Header_Size)
         return Packet_Check::Bad;
     Packet_Size = Size;
@@ -141,6 +142,7 @@ bool File_Gxf::Packet_Seek()
         if (!Is_Accepted())
         {
             Parse_Accept();
+            Completeness.Last_Expect();
             Stream_Field_Set(General_Format, u"GXF");
         }
         return true;
@@ -172,6 +174,7 @@ void File_Gxf::Span_Data_Read()
     switch (Span_Code)
     {
     case End_Of_Stream:
+        Completeness.Last_Meet();
         Parse_Finish();
         break;
     case Map:
@@ -189,7 +192,10 @@ void File_Gxf::Sampling_Checkpoint()
 {
     const auto Is_All_Wanted = [](const Gxf_Track& Track) { return Track.Parser && Track.Parser->Is_All_Wanted(); };
     if (Buffer_Origin + Buffer_Length >= Byte_Limit && std::ranges::none_of(Tracks, Is_All_Wanted))
+    {
+        Completeness.Rest_Ignore();
         Parse_Finish();
+    }
 }
 
 // ---- The map
@@ -320,7 +326,10 @@ void File_Gxf::Media_Packet_Read()
         return;
     Track.Fed = false;
     if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))
+    {
+        Completeness.Rest_Ignore();
         Parse_Finish();
+    }
 }
 
 /// The track that the packet belongs to, Track_Count when that is unknown. Damage may have taken the number it tells;
@@ -336,8 +345,10 @@ size_t File_Gxf::Packet_Track(size_t Id_Told) const
         return Id_Told;
     if (const auto Owner = std::ranges::find_if(Tracks, Is_Frame); Owner != std::end(Tracks))
         return static_cast<size_t>(Owner - std::begin(Tracks));
-    const bool Is_Sound =
-        Is_Tape(Told) && !Is_Dv_Frame_Size(Data.size()) && File_DvDif::Blocks_Find(Data) == Data.size();
+    // The file may end in the first blocks of a frame.
+    const bool Is_Dv = Data.size() < File_DvDif::Blocks_Find_Size ? Data.size() >= File_DvDif::Block_Size
+                                                                  : File_DvDif::Blocks_Find(Data) < Data.size();
+    const bool Is_Sound = Is_Tape(Told) && !Is_Dv_Frame_Size(Data.size()) && !Is_Dv;
     return Is_Sound ? Track_Count : Id_Told;
 }
 

@@ -122,7 +122,7 @@ void File_Mxf::Begin_Accept()
 }
 
 /// Damage may have taken the partition; then the sets of its header metadata still follow one another.
-bool File_Mxf::Sets_Follow(std::string_view Bytes) const
+bool File_Mxf::Sets_Follow(std::string_view Bytes)
 {
     for (size_t Begin = 0; (Begin = Bytes.find(Key_Begin, Begin)) != Bytes.npos; Begin++)
     {
@@ -202,6 +202,7 @@ void File_Mxf::Element_Begin(const Element_Header& Header)
     Span_Offset = Element.Size;
     Essence_Data_Begin = Span_Position();
     Span_Code_Set(Element.Code);
+    Completeness.Element_Begin(1, Essence_Data_Begin, Element.Value_Size);
     const auto Size = Essence_Is_Endless ? 0 : Element.Value_Size;
     Span_Length_Set(Size > Unknown - Element.Size ? Unknown : Element.Size + Size);
 }
@@ -244,7 +245,7 @@ bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
 }
 
 /// Damage must not make an element that takes the rest of the file with it.
-File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
+File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset)
 {
     const uint8_t* const Key = Buffer_Data + Buffer_Cursor + Offset;
     const size_t Left = Span_Left() - Offset;
@@ -266,7 +267,12 @@ File_Mxf::Element_Header File_Mxf::Header_At(size_t Offset) const
 
     const uint64_t Begin = Buffer_Origin + Buffer_Cursor + Offset + Header.Size;
     if (Header.Code != Element_Essence)
-        return Header.Value_Size <= Input_Size - std::min(Input_Size, Begin) ? Header : Element_Header();
+    {
+        if (Header.Value_Size <= Input_Size - std::min(Input_Size, Begin))
+            return Header;
+        Completeness.Element_Begin(1, Begin, Header.Value_Size); // unless others follow
+        return {};
+    }
     const auto Number = static_cast<uint32_t>(Header.Key_End);
     if (!(Number >> 8 & 0xFF))
         return {}; // every kind of essence has a number; zeros took it
@@ -302,8 +308,20 @@ void File_Mxf::Partition_Read()
 {
     Buffer_Skip_Bytes(24); // version, alignment, this partition, the previous one
     const auto Footer = Buffer_Read_Int64BE();
-    if (Span_Is_Healthy() && Footer)
+    if (!Span_Is_Healthy())
+        return;
+    if (Footer)
         Footer_Position = Footer;
+    Completeness.Reach_Tell(Footer);
+
+    constexpr uint8_t Kind_Header = 2;
+    constexpr uint8_t Kind_Footer = 4;
+    const auto Kind = static_cast<uint8_t>(Element.Key_End >> 16);
+    const bool Is_Open = Element.Key_End >> 8 & 1; // to be written again
+    if (Kind == Kind_Footer)
+        Completeness.Last_Meet();
+    else if (Kind == Kind_Header && (Is_Open || Footer))
+        Completeness.Last_Expect();
 }
 
 /// The tags of MPEG video descriptors are assigned by each file. The others that matter are fixed.

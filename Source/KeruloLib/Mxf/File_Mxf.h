@@ -23,7 +23,7 @@ protected:
 
 private:
     bool Partition_Version_Check(size_t Begin) const;
-    bool Sets_Follow(std::string_view Bytes) const;
+    bool Sets_Follow(std::string_view Bytes);
     size_t Zeros_Begin() const;
     bool Dv_Follows(size_t Zeros) const;
     void Begin_Accept();
@@ -54,7 +54,7 @@ private:
         uint64_t Value_Size;
         uint64_t Key_End; ///< the last eight bytes of the key
     };
-    Element_Header Header_At(size_t Offset) const;
+    Element_Header Header_At(size_t Offset);
     void Piece_Header_Read();
     void Element_Begin(const Element_Header& Header);
     bool Headless_Begin(std::string_view Bytes, bool Is_Whole);

@@ -239,6 +239,9 @@ bool File_Mxf::Essence_End_Check()
     if (const auto Footer = std::exchange(Footer_Position, 0); Footer > Span_Position())
         Parse_Jump(Footer);
     else
+    {
+        Completeness.Rest_Ignore();
         Parse_Finish();
+    }
     return true;
 }
