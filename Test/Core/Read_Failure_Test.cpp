@@ -196,6 +196,15 @@ TEST(Read_Failure, Of_The_End_Is_Told)
 
     const auto Gxf = Tape("1 -f gxf", "gxf");
 
+    // The size of an ASF file, that of its packets, and the flag of a stream.
+    const auto Asf = Tape("2 -f asf", "asf");
+    const auto Properties = "\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11"s;
+    const auto Asf_Data = "\x36\x26\xB2\x75\x8E\x66\xCF\x11"s;
+    const auto Asf_Open =
+        Up_To(Replaced(Replaced(Asf, Properties, 40, std::string(8, '\0')), Asf_Data, 16, Number_LE(50, 8)),
+            "\x90\x08\0\x33"s);
+    const auto Asf_Stream = Replaced(Asf_Open, Properties, 88, "\3");
+
     const struct
     {
         const char* Name;
@@ -215,6 +224,8 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"cut.mxf", Up_To(Mxf, Partition + "\4"), Mxf},
         {"open.mxf", Up_To(Mxf_Stream, Partition + "\4"), Mxf_Stream},
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
+        {"cut.asf", Asf.substr(0, Asf.size() - 1), Asf},
+        {"open.asf", Asf_Open, Asf_Stream},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

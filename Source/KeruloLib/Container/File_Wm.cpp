@@ -7,7 +7,9 @@ namespace
 /// Objects are told apart by the first eight bytes of their GUIDs.
 constexpr uint64_t Object_Header = 0x11CF668E75B22630;
 constexpr uint64_t Object_Data = 0x11CF668E75B22636;
+constexpr uint64_t Object_Index = 0x11CFE5B133000890;
 constexpr uint64_t Packet = 0;
+constexpr uint64_t Data_Header_Size = 50;
 }
 
 const Element_Table<File_Wm> File_Wm::Objects = {
@@ -48,15 +50,38 @@ void File_Wm::Span_Header_Read()
 {
     if (Span_Code_At(1) == Object_Data)
     {
-        Span_Code_Set(Packet);
-        Span_Length_Set(Packet_Size);
+        Packet_Header_Read();
         return;
     }
     const auto Code = Buffer_Read_Int64LE();
     Buffer_Skip_Bytes(8);
     const auto Size = Buffer_Read_Int64LE();
     Span_Code_Set(Code);
-    Span_Length_Set(Code == Object_Data && Is_Broadcast ? Unknown : Size);
+    const bool Is_Endless = Code == Object_Data && (Is_Broadcast || Size <= Data_Header_Size);
+    Span_Length_Set(Is_Endless ? Unknown : Size);
+    if (Code == Object_Index)
+        Completeness.Last_Meet();
+    else if (Code == Object_Header)
+        Completeness.Element_Begin(1, Span_Position() - Span_Offset, Size);
+}
+
+/// Where nothing tells the end of the packets, the index may follow them.
+void File_Wm::Packet_Header_Read()
+{
+    constexpr size_t Header_Size = 24;
+    if (Span_Left() < Header_Size && !Span_Is_Complete())
+    {
+        Span_Wait_More();
+        return;
+    }
+    const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
+    const bool Is_Index = Span_Left() >= Header_Size && Integer_LE<8>(Bytes) == Object_Index;
+    const uint64_t Size = Is_Index ? Integer_LE<8>(Bytes + 16) : Packet_Size;
+    Completeness.Element_Begin(1, Span_Position(), Size);
+    if (Is_Index)
+        Completeness.Last_Meet();
+    Span_Code_Set(Is_Index ? Object_Index : Packet);
+    Span_Length_Set(Is_Index ? Unknown : Packet_Size); // whatever follows it is no packet
 }
 
 void File_Wm::Header_Read()
@@ -76,7 +101,8 @@ void File_Wm::File_Properties_Read()
 {
     constexpr uint64_t Units = 10000; // of 100 ns in a millisecond
     constexpr uint64_t Time_1970 = 116444736000000000;
-    Buffer_Skip_Bytes(24); // file ID, size
+    Buffer_Skip_Bytes(16); // file ID
+    const auto File_Size = Buffer_Read_Int64LE();
     const auto Created = Buffer_Read_Int64LE();
     Buffer_Skip_Bytes(8); // number of packets
     const auto Duration = Buffer_Read_Int64LE() / Units;
@@ -98,4 +124,10 @@ void File_Wm::File_Properties_Read()
     Preroll = static_cast<uint32_t>(Delay);
     Packet_Size = Size;
     Is_Broadcast = Flags & 1;
+    if (Is_Broadcast)
+        return;
+    if (File_Size)
+        Completeness.Reach_Tell(File_Size);
+    else
+        Completeness.Last_Expect();
 }

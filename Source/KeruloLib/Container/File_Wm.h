@@ -41,12 +41,15 @@ private:
         std::optional<uint64_t> Delay;  ///< in milliseconds
         std::vector<uint64_t> Extension_Systems;
 
-        uint32_t Last_Time = 0; ///< of presentation, in milliseconds
+        std::optional<uint32_t> Time_First; ///< of presentation, in milliseconds
+        uint32_t Time_Last = 0;
+        uint32_t Last_Time = 0; ///< while the frame rate is examined
         uint32_t Steps = 0;
         std::map<uint32_t, uint32_t> Step_Counts; ///< by their length
     };
     Stream& Stream_Numbered(uint16_t Number) { return Streams[Number & 0x7F]; }
 
+    void Packet_Header_Read();
     void Header_Read();
     void File_Properties_Read();
     void Header_Extension_Read();
@@ -63,6 +66,7 @@ private:
     void Stream_Conclude(Stream& Concluded);
     void Frame_Rate_Conclude(const Stream& Concluded);
     void Parser_Conclude(Stream& Concluded);
+    void Tape_Duration_Set(const Stream& Tape);
 
     // Metadata
     struct Tag_Value

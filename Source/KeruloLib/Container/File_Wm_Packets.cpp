@@ -129,6 +129,8 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
     if (Length_Type)
     {
         Size = Length_Read(Length_Type);
+        if (Span_Position() + Span_Left() >= Input_Size)
+            Size = std::min(Size, Span_Left()); // the file is cut off
         if (Size > Span_Left() || Padding > Span_Left() - Size)
             return false;
     }
@@ -157,6 +159,8 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
 
 void File_Wm::Payload_Time_Keep(Stream& Owner, uint32_t Time)
 {
+    Owner.Time_First = Owner.Time_First.value_or(Time);
+    Owner.Time_Last = Time;
     if (!Owner.Last_Time)
         Owner.Last_Time = Preroll;
     if (Time == Owner.Last_Time || Owner.Steps >= Steps_Examined)

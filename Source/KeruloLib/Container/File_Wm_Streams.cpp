@@ -4,6 +4,7 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -306,9 +307,26 @@ void File_Wm::Parser_Conclude(Stream& Concluded)
         for (const auto Field : {Video_Width, Video_Height, Video_PixelAspectRatio, Video_DisplayAspectRatio})
             Stream_Field_Erase(Pos, Field);
     Subparser_Stream_Merge(&Parser, Concluded.Kind, 0, Pos);
+    if (Is_Video && Parser.Frame_Seconds() > 0)
+        Tape_Duration_Set(Concluded);
     if (Concluded.Kind == Stream_Kind::Audio)
         Audio_Resolution_Tidy(*this, Pos);
     // That of the header may say more.
     if (!Profile.empty() && Profile.starts_with(Stream_Field_Get(Pos, Video_Format_Profile)))
         Stream_Field_Set(Pos, Video_Format_Profile, Profile, Replace);
+}
+
+/// The header tells how long the longest stream is, or nothing. A tape lasts as long as the times of its frames say,
+/// unless some at its end are missing.
+void File_Wm::Tape_Duration_Set(const Stream& Tape)
+{
+    const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Tape.Pos, u"FrameCount_Speed").UInt64_Parse();
+    if (!Found || !Tape.Time_First || Tape.Time_Last < *Tape.Time_First || Completeness.Is_Cut(Input_Size))
+        return;
+    const double Frame_Milliseconds = Tape.Parser->Frame_Seconds() * 1000;
+    const auto Frames =
+        static_cast<uint64_t>(std::llround((Tape.Time_Last - *Tape.Time_First) / Frame_Milliseconds)) + 1;
+    Stream_Field_Set(Tape.Pos, Video_Duration,
+        Text_String::Number_Make(static_cast<double>(Frames) * Frame_Milliseconds, 0), Replace);
+    Stream_Field_Set(Tape.Pos, Video_FrameCount, std::max(Found, Frames), Replace);
 }
