@@ -205,6 +205,8 @@ TEST(Read_Failure, Of_The_End_Is_Told)
             "\x90\x08\0\x33"s);
     const auto Asf_Stream = Replaced(Asf_Open, Properties, 88, "\3");
 
+    const auto Mov = Tape("2 -f mov", "mov");
+
     const struct
     {
         const char* Name;
@@ -226,6 +228,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
         {"cut.asf", Asf.substr(0, Asf.size() - 1), Asf},
         {"open.asf", Asf_Open, Asf_Stream},
+        {"open.mov", Up_To(Mov, "moov"), Mov},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

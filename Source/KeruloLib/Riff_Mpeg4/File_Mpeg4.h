@@ -167,9 +167,9 @@ private:
     bool Media_Met = false;
     bool Movie_Sought = false; ///< the movie header wasn't found where it should be
     bool Fragments_Read = false;
-    bool Fragment_Cut = false;      ///< the end of the file is missing
     uint64_t Headers_Size = 0;      ///< of all that is no media data, at the top of the file ...
     uint64_t Headers_End = 0;       ///< ... up to there
+    uint64_t Atoms_Told = 0;        ///< of the atoms at the top of the file those up to there have told where they end
     bool Fragments_Awaited = false; ///< the movie goes on in fragments, and the end of the file wasn't reached yet
     std::map<uint32_t, Sample_Defaults> Track_Defaults;
     uint64_t Fragment_Offset = 0;

@@ -30,8 +30,10 @@ void File_Mpeg4::Streams_Conclude()
     }
     Tracks.clear();
 
-    if (Dv_Found || Fragment_Cut || (Media_Met && !Header_Met))
-        Completeness.Part_Lose(); // recorders write the movie header behind the media
+    if (Dv_Found)
+        Completeness.Part_Lose(); // the tables that tell where the frames are
+    if (Media_Met && !Header_Met)
+        Completeness.Last_Expect(); // recorders write the movie header behind the media
     Encoder_Vendor_Set();
     if (!Referenced_Sizes.empty())
     {

@@ -119,6 +119,8 @@ void File_Mpeg4::Samples_Map()
         if (!Track.File_Name.empty())
             continue;
         auto Table = std::exchange(Track.Samples, {});
+        if (!Table.Chunk_Offsets.empty())
+            Completeness.Reach_Tell(Table.Chunk_Offsets.back() + 1);
         if (!Track.Parser)
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
@@ -134,6 +136,7 @@ void File_Mpeg4::Samples_Map()
         Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);
+    Completeness.Reach_Tell(Sample_Map.Highest_End());
 }
 
 /// A sample that lasts several frames counts as many, as in an editor.
@@ -281,14 +284,17 @@ void File_Mpeg4::Headers_Count(uint64_t Code, uint64_t Length)
         "sidx", "skip", "ssix", "styp", "udta", "uuid", "wide"};
     const auto Begin = Span_Position() - Span_Offset;
     const bool Is_Cut = Length > Input_Size - std::min(Input_Size, Begin);
-    if (Is_Cut && Length != Unknown && Fragment_Offset && std::ranges::count(Of_Fragments, Code, &Element_Code::Value))
+    const bool Is_Known = std::ranges::count(Known, Code, &Element_Code::Value);
+    if (Begin >= Atoms_Told && (Is_Known || (Code == Element_Code("mdat").Value && !Samples_Known())))
     {
-        // The header of a fragmented movie doesn't know how long it should be. Or the size is damaged.
-        Fragment_Cut = Header_Damaged = true;
+        Completeness.Element_Begin(1, Begin, Length);
+        Atoms_Told = Begin + 1;
     }
+    if (Is_Cut && Length != Unknown && Fragment_Offset && std::ranges::count(Of_Fragments, Code, &Element_Code::Value))
+        Header_Damaged = true; // or else it is the end of the file that is missing
     if (Begin < Headers_End || Is_Cut)
         return;
-    if (std::ranges::count(Known, Code, &Element_Code::Value))
+    if (Is_Known)
         Headers_Size += Length;
     else if (Code == Element_Code("mdat").Value)
         Headers_Size += Span_Offset;
