@@ -243,8 +243,8 @@ void File_Ac3::Loudness_Describe()
 {
     const auto Detail_Set = [this](std::u16string Name, const Text_String& Value) {
         const auto Set = [this](std::u16string_view Field, const Text_String& Text) {
-            Stream_Field_Set_Named(Stream_Kind::Audio, 0, Field, Text);
-            Stream_Field_Flags_Set(Stream_Kind::Audio, 0, Field, u"N NT");
+            Stream_Field_Set_Named({Stream_Kind::Audio, 0}, Field, Text);
+            Stream_Field_Flags_Set({Stream_Kind::Audio, 0}, Field, u"N NT");
         };
         Set(Name, Value);
         Set(Name + u"/String", Value + u" dB");

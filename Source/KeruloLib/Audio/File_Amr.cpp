@@ -19,7 +19,7 @@ void File_Amr::Stream_Describe(File__Analyze& Container, const Text_String& Code
     Parser.Codec_Hint = Codec;
     Container.Subparser_Open(&Parser);
     Container.Subparser_Feed_Buffer(&Parser, nullptr, 0);
-    Container.Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, 0, Pos);
+    Container.Subparser_Stream_Merge(&Parser, {Stream_Kind::Audio, Pos});
 }
 
 bool File_Amr::File_Header_Probe()

@@ -102,7 +102,7 @@ void File_Pcm::Stream_Describe(File__Analyze& Container, const Text_String& Code
     Parser.Resolution_Hint = Container.Stream_Field_Get(Pos, Audio_Resolution).UInt8_Parse();
     Container.Subparser_Open(&Parser);
     Container.Subparser_Feed_Buffer(&Parser, nullptr, 0);
-    Container.Subparser_Stream_Merge(&Parser, Stream_Kind::Audio, 0, Pos);
+    Container.Subparser_Stream_Merge(&Parser, {Stream_Kind::Audio, Pos});
 }
 
 void File_Pcm::Buffer_Parse()

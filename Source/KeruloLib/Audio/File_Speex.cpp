@@ -44,7 +44,7 @@ void File_Speex::Comments_Read()
     const auto Text_Read = [&] {
         const auto Text = Buffer_Read_Text_Utf8(Buffer_Read_Int32LE());
         if (!Text.empty() && Tag_Is_Wanted())
-            Stream_Field_Set_Named(Stream_Kind::Audio, 0, u"Comment", Text);
+            Stream_Field_Set_Named({Stream_Kind::Audio, 0}, u"Comment", Text);
     };
     Text_Read();
     for (auto Comments = Buffer_Read_Int32LE(); Comments && Span_Is_Healthy(); Comments--)

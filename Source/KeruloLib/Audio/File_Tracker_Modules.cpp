@@ -69,7 +69,7 @@ bool File_ScreamTracker3::Header_Read()
     if (Tracker_And_Major >> 4 == 1)
         Stream_Field_Set(
             General_Encoded_Application, u"Scream Tracker " + Version_Text(Tracker_And_Major & 0xF, Minor));
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"BPM", Tempo);
+    Stream_Field_Set_Named({Stream_Kind::General, 0}, u"BPM", Tempo);
     Stream_Create(Stream_Kind::Audio);
     return true;
 }
@@ -96,7 +96,7 @@ bool File_ImpulseTracker::Header_Read()
     Stream_Field_Set(General_Format_Version, u"Version " + Version_Text(Compatible_Major, Compatible_Minor));
     Stream_Field_Set(General_Track, Name);
     Stream_Field_Set(General_Encoded_Application, u"Impulse Tracker " + Version_Text(Created_Major, Created_Minor));
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"BPM", Tempo);
+    Stream_Field_Set_Named({Stream_Kind::General, 0}, u"BPM", Tempo);
     Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Channel_s_, Is_Stereo ? 2 : 1);
     return true;
@@ -129,8 +129,8 @@ bool File_ExtendedModule::Header_Read()
     Stream_Field_Set(General_Format_Version, Version);
     Stream_Field_Set(General_Track, Name);
     Stream_Field_Set(General_Encoded_Application, Tracker);
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"Tempo", Tempo);
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"BPM", Beats);
+    Stream_Field_Set_Named({Stream_Kind::General, 0}, u"Tempo", Tempo);
+    Stream_Field_Set_Named({Stream_Kind::General, 0}, u"BPM", Beats);
     for (uint16_t Channel = 0; Channel < std::min(Channels, Channels_Limit); Channel++)
         Stream_Create(Stream_Kind::Audio);
     return true;

@@ -52,19 +52,18 @@ Text_String Bitmap_Format::Format() const
     return Codec_Cell(Codec(), 1);
 }
 
-void Bitmap_Format::Describe(File__Analyze& Container, Stream_Kind Kind, size_t Pos) const
+void Bitmap_Format::Describe(File__Analyze& Container, Stream_Place Place) const
 {
     const auto Name = Codec();
-    Container.Codec_Id_Fill(Name, Kind, Pos, CodecID_Family::Riff);
+    Container.Codec_Id_Fill(Name, Place, CodecID_Family::Riff);
     for (const auto Field : {Generic_Field::Codec, Generic_Field::Codec_CC})
-        Container.Stream_Field_Set(Pos, File__Analyze::Generic_Field_Index(Kind, Field), Name);
-    Container.Stream_Field_Set_Named(Kind, Pos, u"Width", Width, Field_Write::Replace);
+        Container.Stream_Field_Set(Place, Field, Name);
+    Container.Stream_Field_Set_Named(Place, u"Width", Width, Field_Write::Replace);
     // A negative height tells that the rows are stored from the top.
-    Container.Stream_Field_Set_Named(
-        Kind, Pos, u"Height", Height > INT32_MAX ? 0 - Height : Height, Field_Write::Replace);
+    Container.Stream_Field_Set_Named(Place, u"Height", Height > INT32_MAX ? 0 - Height : Height, Field_Write::Replace);
     if (const auto Resolution = Component_Bits(Name, Bit_Count))
-        Container.Stream_Field_Set_Named(Kind, Pos, u"Resolution", Resolution);
+        Container.Stream_Field_Set_Named(Place, u"Resolution", Resolution);
     const auto& Colours = Codec_Cell(Name, 7);
     if (Bit_Count == 32 && Name != u"tscc" && Colours.find(u"RGB") != Text_None && Colours.find(u"RGBA") == Text_None)
-        Container.Stream_Field_Set(Pos, Video_Format, u"RGBA", Field_Write::Replace);
+        Container.Stream_Field_Set(Place.Pos, Video_Format, u"RGBA", Field_Write::Replace);
 }

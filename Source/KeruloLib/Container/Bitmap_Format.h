@@ -18,5 +18,5 @@ struct Bitmap_Format
 
     Text_String Codec() const;  ///< the number or the four characters of the compression; empty when they are neither
     Text_String Format() const; ///< of the codec, by the table of codecs
-    void Describe(File__Analyze& Container, Stream_Kind Kind, size_t Pos) const;
+    void Describe(File__Analyze& Container, Stream_Place Place) const;
 };

@@ -14,8 +14,9 @@ constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
 }
 
 std::unique_ptr<File__Analyze> Codec_Parser_Make(
-    File__Analyze& Container, Stream_Kind Kind, size_t Pos, const Text_String& Format, const Text_String& Codec)
+    File__Analyze& Container, Stream_Place Place, const Text_String& Format, const Text_String& Codec)
 {
+    const auto [Kind, Pos] = Place;
     struct Row
     {
         std::u16string_view Format;
@@ -70,7 +71,7 @@ std::unique_ptr<File__Analyze> Bitmap_Parser_Make(File__Analyze& Container, size
 {
     const auto Codec = Bitmap.Codec();
     const auto Format = Bitmap.Format();
-    auto Parser = Codec_Parser_Make(Container, Stream_Kind::Video, Pos, Format, Codec);
+    auto Parser = Codec_Parser_Make(Container, {Stream_Kind::Video, Pos}, Format, Codec);
     auto* const Vc1 = dynamic_cast<File_Vc1*>(Parser.get());
     if (Vc1 && Codec == u"WMV3")
     {
@@ -93,7 +94,7 @@ std::unique_ptr<File__Analyze> Bitmap_Parser_Make(File__Analyze& Container, size
     Vc1->Sync_Required = false;
     if (!Vc1->Is_Finished())
         return Parser;
-    Container.Subparser_Stream_Merge(Vc1, Stream_Kind::Video, 0, Pos);
+    Container.Subparser_Stream_Merge(Vc1, {Stream_Kind::Video, Pos});
     return nullptr;
 }
 

@@ -92,7 +92,7 @@ void File_Dpg::Section_Describe()
     const auto Duration_Field = Generic_Field_Index(Kind, Generic_Field::Duration);
     const Text_String Duration = Stream_Field_Get(0, Duration_Field);
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser.get(), Kind, 0, 0);
+    Subparser_Stream_Merge(Parser.get(), {Kind, 0});
     Stream_Field_Set(0, Duration_Field, Duration, Field_Write::Replace);
     Parser.reset();
     Sections.erase(Sections.begin());

@@ -424,7 +424,7 @@ void File_Flv::Rm_Tag()
     Subparser_Open(&Parser, Input_Size);
     Subparser_Feed_Rest(&Parser);
     Parser.Parse_Finish();
-    Subparser_Stream_Merge(&Parser, Stream_Kind::General, 0, 0);
+    Subparser_Stream_Merge(&Parser, {Stream_Kind::General, 0});
 }
 
 // ---- The end
@@ -436,7 +436,7 @@ void File_Flv::Streams_Conclude()
         {
             Stream->Parser->Parse_Finish();
             Subparser_Stream_Merge(
-                Stream->Parser.get(), Stream == &Video ? Stream_Kind::Video : Stream_Kind::Audio, 0, 0);
+                Stream->Parser.get(), {Stream == &Video ? Stream_Kind::Video : Stream_Kind::Audio, 0});
         }
     if (Stream_Count_Query(Stream_Kind::Audio))
         if (const auto& Format = Stream_Field_Get(0, Audio_Format);

@@ -152,7 +152,7 @@ void File_Flv::Meta_Field_Set(Stream_Kind Kind, std::u16string_view Name, const 
 {
     if (!Span_Is_Healthy() || Name.empty() || !Stream_Count_Query(Kind) || !Tag_Is_Wanted())
         return;
-    Stream_Field_Set_Named(Kind, 0, Name, Value);
+    Stream_Field_Set_Named({Kind, 0}, Name, Value);
 }
 
 void File_Flv::Script_Number(const std::string& Key, double Value)

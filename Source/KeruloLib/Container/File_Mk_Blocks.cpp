@@ -116,7 +116,7 @@ void File_Mk::Codec_Search(uint64_t Number)
         Track.Searching_Time_First = true;
         Stream_Field_Set(Track.Pos, Video_ID, Number);
     }
-    Track.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Track.Pos, u"DV", {});
+    Track.Parser = Codec_Parser_Make(*this, {Stream_Kind::Video, Track.Pos}, u"DV", {});
     Subparser_Open(Track.Parser.get(), Input_Size);
     Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), &Mk_Track::Pos, Is_Listed);
     Track.Searching_Payload = true;

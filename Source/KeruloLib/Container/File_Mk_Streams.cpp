@@ -48,7 +48,7 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             if (Bit_Rate.empty())
                 Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate_Nominal);
         }
-        Subparser_Stream_Merge(Track.Parser.get(), Track.Kind, 0, Track.Pos);
+        Subparser_Stream_Merge(Track.Parser.get(), {Track.Kind, Track.Pos});
         if (Duration_Field.Kind != Stream_Kind::None) // the parser has seen but a few frames
             Stream_Field_Erase(Track.Pos, Duration_Field);
         if (!Duration.empty())
@@ -61,8 +61,8 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
         {
             const auto Pos = Stream_Create(Stream_Kind::Text);
-            Subparser_Stream_Merge(Track.Parser.get(), Stream_Kind::Text, Text, Pos);
-            Muxed_Stream_Describe(*this, Stream_Kind::Text, Pos, Track.Pos);
+            Subparser_Stream_Merge(Track.Parser.get(), {Stream_Kind::Text, Pos}, Text);
+            Muxed_Stream_Describe(*this, {Stream_Kind::Text, Pos}, Track.Pos);
         }
     }
 
@@ -142,7 +142,7 @@ void File_Mk::Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate)
         if (Skipped > 0 && Bytes_Per_Second > 0)
             Delay += Skipped * 1000 / Bytes_Per_Second;
     }
-    Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Delay", Text_String::Number_Make(Delay, 0), Field_Write::Replace);
+    Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"Delay", Text_String::Number_Make(Delay, 0), Field_Write::Replace);
     if (Stream_Count_Query(Stream_Kind::Video) && Stream_Field_Get(0, Video_Delay).empty())
         Stream_Field_Set(0, Video_Delay, 0, Field_Write::Replace);
 }
@@ -169,7 +169,8 @@ void File_Mk::Chapters_Populate(const std::vector<Mk_Chapter_Atom>& Atoms)
             }
             Value += Name;
         }
-        Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Atom.Time_Start / 1'000'000), Value);
+        Stream_Field_Set_Named(
+            {Stream_Kind::Menu, Pos}, Text_String::Duration_Make(Atom.Time_Start / 1'000'000), Value);
     }
     Stream_Field_Set(Pos, Menu_Chapters_Pos_End, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
 }

@@ -358,7 +358,7 @@ void File_Mk::Tape_Duration_Set(const Mk_Track& Track)
         return;
     const double Duration = Track.Covered - Milliseconds(static_cast<double>(*Track.Time_First));
     const auto Frames = std::llround(Duration / (Track.Parser->Frame_Seconds() * 1000));
-    const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Track.Pos, u"FrameCount_Speed").Int64_Parse();
+    const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Track.Pos}, u"FrameCount_Speed").Int64_Parse();
     if (!Found)
         return;
     Stream_Field_Set(Track.Pos, Video_Duration, Text_String::Number_Make(Duration, 0), Field_Write::Replace);

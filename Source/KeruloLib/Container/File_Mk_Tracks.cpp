@@ -47,7 +47,7 @@ void File_Mk::Track_Complete()
     Track.Stripped_Header = std::move(Entry.Stripped_Header);
 
     const auto Set = [&](std::u16string_view Name, const Field_Value& Value) {
-        Stream_Field_Set_Named(Kind, Track.Pos, Name, Value, Field_Write::Replace);
+        Stream_Field_Set_Named({Kind, Track.Pos}, Name, Value, Field_Write::Replace);
     };
     Set(u"ID", Entry.Number);
     if (Entry.Uid)
@@ -88,7 +88,7 @@ void File_Mk::Track_Complete()
         QuickTime_Code_Read(Track, Private);
         return;
     }
-    Codec_Id_Fill(Entry.Codec, Kind, Track.Pos, CodecID_Family::Matroska);
+    Codec_Id_Fill(Entry.Codec, {Kind, Track.Pos}, CodecID_Family::Matroska);
     if (Entry.Codec == u"A_MS/ACM" && Kind == Stream_Kind::Audio)
         Wave_Format_Read(Track, Private);
     else if (Entry.Codec == u"V_MS/VFW/FOURCC" && Kind == Stream_Kind::Video)
@@ -108,7 +108,7 @@ void File_Mk::Track_Complete()
 void File_Mk::QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes)
 {
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Integer_BE<4>(&Bytes[4])));
-    Codec_Id_Fill(Code, Track.Kind, Track.Pos, CodecID_Family::Mpeg4);
+    Codec_Id_Fill(Code, {Track.Kind, Track.Pos}, CodecID_Family::Mpeg4);
     Stream_Field_Set(Track.Pos, Video_Codec, Code);
     Track_Parser_Make(
         Track, Library_Settings::Get().CodecID_Table_Lookup(Track.Kind, CodecID_Family::Mpeg4, Code, 1), Code);
@@ -139,7 +139,7 @@ void File_Mk::Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes
     const auto Format = Bitmap_Format::Read(Bytes);
     if (Format.Codec().empty())
         return;
-    Format.Describe(*this, Stream_Kind::Video, Track.Pos);
+    Format.Describe(*this, {Stream_Kind::Video, Track.Pos});
     Track.Parser = Bitmap_Parser_Make(
         *this, Track.Pos, Format, Bytes.subspan(std::min(Bytes.size(), Bitmap_Format::Size)), Input_Size);
 }
@@ -168,7 +168,7 @@ void File_Mk::Track_Parser_Make(Mk_Track& Track, const Text_String& Format, cons
         Parser = std::move(Wvpk);
     }
     else
-        Parser = Codec_Parser_Make(*this, Track.Kind, Track.Pos, Format, Codec);
+        Parser = Codec_Parser_Make(*this, {Track.Kind, Track.Pos}, Format, Codec);
     if (Parser && Format == u"AVC")
         Parser->Sync_Required = false; // a configuration record comes first
     Track.Parser = std::move(Parser);

@@ -308,7 +308,7 @@ void File_Ogg::Stream_Populate(uint64_t Serial, Ogg_Stream_Record& Stream)
     auto* const Parser = Stream.Parser.get();
     Subparser_Populate(Parser);
     Subparser_Streams_Merge(Parser);
-    Subparser_Stream_Merge(Parser, Stream_Kind::General, 0, 0);
+    Subparser_Stream_Merge(Parser, {Stream_Kind::General, 0});
     Stream.Kind = Parser->Kind_Found;
     if (Stream.Kind != Stream_Kind::None && Stream_Count_Query(Stream.Kind))
         Stream.Pos = Stream_Count_Query(Stream.Kind) - 1;
@@ -332,8 +332,8 @@ void File_Ogg::Stream_Populate(uint64_t Serial, Ogg_Stream_Record& Stream)
     const bool Is_Stream = Stream.Pos != Stream_None;
     const auto Kind = Is_Stream ? Stream.Kind : Stream_Kind::General;
     const size_t Pos = Is_Stream ? Stream.Pos : 0;
-    Stream_Field_Set_Named(Kind, Pos, u"ID", Serial);
-    Stream_Field_Set_Named(Kind, Pos, u"ID/String", Number_Format_DecHex(Serial), Field_Write::Replace);
+    Stream_Field_Set_Named({Kind, Pos}, u"ID", Serial);
+    Stream_Field_Set_Named({Kind, Pos}, u"ID/String", Number_Format_DecHex(Serial), Field_Write::Replace);
 }
 
 void File_Ogg::Streams_Conclude()
@@ -343,7 +343,7 @@ void File_Ogg::Streams_Conclude()
         {
             Stream.Parser->Parse_Finish();
             if (Stream.Pos != Stream_None)
-                Subparser_Stream_Merge(Stream.Parser.get(), Stream.Kind, 0, Stream.Pos);
-            Subparser_Stream_Merge(Stream.Parser.get(), Stream_Kind::General, 0, 0);
+                Subparser_Stream_Merge(Stream.Parser.get(), {Stream.Kind, Stream.Pos});
+            Subparser_Stream_Merge(Stream.Parser.get(), {Stream_Kind::General, 0});
         }
 }

@@ -158,7 +158,7 @@ void File_Ogg_SubElement::Comment_Parse()
     Subparser_Feed_Rest(&Comments);
     Comments.Parse_Finish();
     for (const auto Kind : {Stream_Kind::General, Kind_Found, Stream_Kind::Menu})
-        Subparser_Stream_Merge(&Comments, Kind, 0, 0);
+        Subparser_Stream_Merge(&Comments, {Kind, 0});
     if (!Codec_Parser || Codec_Parser->Is_Finished())
         Parse_Finish();
 }
@@ -174,7 +174,7 @@ void File_Ogg_SubElement::Codec_Merge()
         const bool Is_Named = Kind == Stream_Kind::Video || Kind == Stream_Kind::Audio;
         const auto Codec = Generic_Field_Index(Kind, Generic_Field::Codec);
         const Text_String Known = Is_Named && Stream_Count_Query(Kind) ? Stream_Field_Get(0, Codec) : Text_String();
-        Subparser_Stream_Merge(Codec_Parser.get(), Kind, 0, 0);
+        Subparser_Stream_Merge(Codec_Parser.get(), {Kind, 0});
         if (Kind == Stream_Kind::General)
             Stream_Field_Erase(0, General_OverallBitRate); // of the sound alone
         if (!Known.empty())
@@ -240,7 +240,7 @@ void File_Ogg_SubElement::Ogm_Video_Begin()
     const auto Height = Buffer_Read_Int32LE();
 
     Stream_Create(Stream_Kind::Video);
-    Codec_Id_Fill(Code, Stream_Kind::Video, 0, CodecID_Family::Riff);
+    Codec_Id_Fill(Code, {Stream_Kind::Video, 0}, CodecID_Family::Riff);
     Stream_Field_Set(Video_Codec, Code);
     if (Time_Unit)
         Stream_Field_Set(Video_FrameRate, 10'000'000 / static_cast<double>(Time_Unit));
@@ -270,7 +270,7 @@ void File_Ogg_SubElement::Ogm_Audio_Begin()
     const bool Is_Ac3 = Code == u"2000";
     Code.Left_Strip(u'0');
     Stream_Create(Stream_Kind::Audio);
-    Codec_Id_Fill(Code, Stream_Kind::Audio, 0, CodecID_Family::Riff);
+    Codec_Id_Fill(Code, {Stream_Kind::Audio, 0}, CodecID_Family::Riff);
     Stream_Field_Set(Audio_Codec, Code);
     if (Bytes_Per_Second && Bytes_Per_Second < 0x80000000)
         Stream_Field_Set(Audio_BitRate, Bytes_Per_Second * 8);

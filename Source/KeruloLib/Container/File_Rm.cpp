@@ -128,9 +128,9 @@ void File_Rm::Mdpr_Read()
         if (const auto Ref = Generic_Field_Index(Kind_Current, Field); Ref.Kind != Stream_Kind::None)
             Stream_Field_Set(Pos_Current, Ref, Value, Field_Write::Replace);
     };
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"ID", Number);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Number);
     Field_Set(Generic_Field::BitRate, Bit_Rate);
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"Delay", Start);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Delay", Start);
     Field_Set(Generic_Field::Duration, Duration);
 }
 
@@ -162,7 +162,7 @@ bool File_Rm::Stream_Read(const std::string& Mime_Type)
         const bool Is_Mp3 = Mime_Type == "audio/X-MP3-draft-00";
         if (Is_Mp3 || Mime_Type.starts_with("audio/x-ralf-mpeg4"))
         {
-            Codec_Id_Fill(Text_String::Utf8_Make(Mime_Type), Stream_Kind::Audio, Pos, CodecID_Family::Real);
+            Codec_Id_Fill(Text_String::Utf8_Make(Mime_Type), {Stream_Kind::Audio, Pos}, CodecID_Family::Real);
             Stream_Field_Set(Audio_Codec, Is_Mp3 ? u"MPEG1AL3" : u"ralf", Field_Write::Replace);
         }
     }
@@ -174,7 +174,7 @@ bool File_Rm::Stream_Read(const std::string& Mime_Type)
 void File_Rm::Codec_Set(const Text_String& Code)
 {
     if (Kind_Of_Input == Content::File) // other containers have named it
-        Codec_Id_Fill(Code, Kind_Current, Pos_Current, CodecID_Family::Real);
+        Codec_Id_Fill(Code, {Kind_Current, Pos_Current}, CodecID_Family::Real);
     Stream_Field_Set(Pos_Current, Generic_Field_Index(Kind_Current, Generic_Field::Codec), Code, Field_Write::Replace);
 }
 
@@ -289,7 +289,7 @@ void File_Rm::Metadata_Property(const Text_String& Path, size_t Depth)
     const Text_String Own_Path = Path.empty() ? Name : Text_String(Path + u"/" + Name);
     if (!Value.empty() && Own_Path != u"Track/Comments/DataSize" && Own_Path != u"Track/Comments/MimeType" &&
         Tag_Is_Wanted())
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Own_Path, Value);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Own_Path, Value);
     Buffer_Skip_Bytes(uint64_t{Children} * 8); // where they stand
     for (uint32_t Child = 0; Child < Children && Span_Left() && Span_Is_Healthy(); Child++)
         Metadata_Property(Own_Path, Depth + 1);

@@ -112,7 +112,7 @@ void File_Swf::Compressed_Read()
     Subparser_Open(&Movie, Inflated_Size);
     Movie.Input_Feed(Inflated.data(), Inflated_Size);
     Movie.Input_Close();
-    Subparser_Stream_Merge(&Movie, Stream_Kind::General, 0, 0);
+    Subparser_Stream_Merge(&Movie, {Stream_Kind::General, 0});
     Subparser_Streams_Merge(&Movie);
     Parse_Finish();
 }
@@ -184,7 +184,7 @@ void File_Swf::Define_Sound()
     if (!Span_Is_Healthy())
         return;
     const auto Pos = Stream_Create(Stream_Kind::Audio);
-    Stream_Field_Set_Named(Stream_Kind::Audio, Pos, u"ID", Id);
+    Stream_Field_Set_Named({Stream_Kind::Audio, Pos}, u"ID", Id);
     Sound_Describe(Sound);
 }
 
@@ -211,7 +211,7 @@ void File_Swf::Define_Video_Stream()
         return;
 
     const auto Pos = Stream_Create(Stream_Kind::Video);
-    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"ID", Id);
+    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"ID", Id);
     Stream_Field_Set(Video_Width, Width);
     Stream_Field_Set(Video_Height, Height);
     Stream_Field_Set(Video_FrameCount, Frames);

@@ -162,7 +162,7 @@ void File_Wm::Tag_Set(const Text_String& Name, const Tag_Value& Value)
     if (Row != std::end(Tags) && Row->Name == Name)
     {
         if (!Row->Field.empty())
-            Stream_Field_Set_Named(Stream_Kind::General, 0, Row->Field, Text, Row->Write);
+            Stream_Field_Set_Named({Stream_Kind::General, 0}, Row->Field, Text, Row->Write);
     }
     else if (Name == u"IsVBR")
         Stream_Field_Set(General_OverallBitRate_Mode, Value.Number ? u"VBR" : u"CBR");
@@ -197,7 +197,7 @@ void File_Wm::Tag_Set(const Text_String& Name, const Tag_Value& Value)
             Stream_Field_Set(General_UniqueID, Id);
     }
     else if (Tag_Name_Is_Free(Name))
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Text);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Text);
 }
 
 /// The same for single streams.
@@ -250,5 +250,5 @@ void File_Wm::Content_Encryption_Read()
         Buffer_Skip_Bytes(Buffer_Read_Int32LE());
     const auto Address = Buffer_Read_Text_Local(Buffer_Read_Int32LE());
     if (Span_Is_Healthy() && !Address.empty())
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Encryption", Address);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, u"Encryption", Address);
 }

@@ -75,7 +75,7 @@ void File_Wm::Audio_Format_Read(Stream& Described)
     }
     else if (Format == u"AMR" && Extension.size() >= 4)
         Stream_Field_Set(Pos, Audio_BitRate_Mode, Extension[0] & 2 ? u"VBR" : u"CBR");
-    Described.Parser = Codec_Parser_Make(*this, Stream_Kind::Audio, Pos, Format, Wave.Codec());
+    Described.Parser = Codec_Parser_Make(*this, {Stream_Kind::Audio, Pos}, Format, Wave.Codec());
     if (Format == u"AAC" && !Extension.empty())
     {
         Described.Parser = Parser_Make(u"Mpeg4_AudioSpecificConfig");
@@ -103,7 +103,7 @@ void File_Wm::Video_Format_Read(Stream& Described)
     const auto Codec = Bitmap.Codec();
     if (Codec.empty())
         return;
-    Bitmap.Describe(*this, Stream_Kind::Video, Pos);
+    Bitmap.Describe(*this, {Stream_Kind::Video, Pos});
     Has_Dvr_Video |= Codec == u"DVR ";
     Described.Parser = Bitmap_Parser_Make(
         *this, Pos, Bitmap, Header.subspan(std::min(Header.size(), Bitmap_Format::Size)), Input_Size);
@@ -220,7 +220,7 @@ void File_Wm::Stream_Conclude(Stream& Concluded)
     if (Kind == Stream_Kind::None)
         return;
     const auto Set = [&](std::u16string_view Name, const Field_Value& Value) {
-        Stream_Field_Set_Named(Kind, Pos, Name, Value, Replace);
+        Stream_Field_Set_Named({Kind, Pos}, Name, Value, Replace);
     };
 
     for (const auto& [Name, Value] : Concluded.Tags)
@@ -306,7 +306,7 @@ void File_Wm::Parser_Conclude(Stream& Concluded)
     if (Is_Video && Parser.Stream_Field_Get(0, Video_Format) == u"MPEG Video")
         for (const auto Field : {Video_Width, Video_Height, Video_PixelAspectRatio, Video_DisplayAspectRatio})
             Stream_Field_Erase(Pos, Field);
-    Subparser_Stream_Merge(&Parser, Concluded.Kind, 0, Pos);
+    Subparser_Stream_Merge(&Parser, {Concluded.Kind, Pos});
     if (Is_Video && Parser.Frame_Seconds() > 0)
         Tape_Duration_Set(Concluded);
     if (Concluded.Kind == Stream_Kind::Audio)
@@ -320,7 +320,7 @@ void File_Wm::Parser_Conclude(Stream& Concluded)
 /// unless some at its end are missing.
 void File_Wm::Tape_Duration_Set(const Stream& Tape)
 {
-    const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Tape.Pos, u"FrameCount_Speed").UInt64_Parse();
+    const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Tape.Pos}, u"FrameCount_Speed").UInt64_Parse();
     if (!Found || !Tape.Time_First || Tape.Time_Last < *Tape.Time_First || Completeness.Is_Cut(Input_Size))
         return;
     const double Frame_Milliseconds = Tape.Parser->Frame_Seconds() * 1000;

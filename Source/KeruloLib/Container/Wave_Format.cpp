@@ -36,7 +36,7 @@ void Wave_Format::Describe(File__Analyze& Container, size_t Pos) const
 {
     constexpr auto Replace = Field_Write::Replace;
     const auto Name = Codec();
-    Container.Codec_Id_Fill(Name, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+    Container.Codec_Id_Fill(Name, {Stream_Kind::Audio, Pos}, CodecID_Family::Riff);
     Container.Stream_Field_Set(Pos, Audio_Codec, Name, Replace);
     Container.Stream_Field_Set(Pos, Audio_Codec_CC, Name, Replace);
     // Encoders that know no masks say 5 for 5.1.
@@ -70,14 +70,14 @@ void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_
         // GUIDs of this form stand for the plain format tags.
         auto& Settings = Library_Settings::Get();
         const auto Codec = Text_String::Number_Make(Extension[6] | Extension[7] << 8, 16);
-        Container.Codec_Id_Fill(Codec, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+        Container.Codec_Id_Fill(Codec, {Stream_Kind::Audio, Pos}, CodecID_Family::Riff);
         Container.Stream_Field_Set(Pos, Audio_CodecID, Guid_Text, Field_Write::Replace);
         Container.Stream_Field_Set(Pos, Audio_Codec, Settings.Codec_Table_Lookup(Codec, 1), Field_Write::Replace);
         if (Settings.CodecID_Table_Lookup(Stream_Kind::Audio, CodecID_Family::Riff, Codec, 1) == u"PCM")
             File_Pcm::Stream_Describe(Container, Codec, Pos);
     }
     else
-        Container.Codec_Id_Fill(Guid_Text, Stream_Kind::Audio, Pos, CodecID_Family::Riff);
+        Container.Codec_Id_Fill(Guid_Text, {Stream_Kind::Audio, Pos}, CodecID_Family::Riff);
     Container.Stream_Field_Set(Pos, Audio_ChannelPositions, Text_String::Utf8_Make(Channel_Mask_Positions(Mask)));
     Container.Stream_Field_Set(Pos, Audio_ChannelPositions_String2, Text_String::Utf8_Make(Channel_Mask_Counts(Mask)));
 }

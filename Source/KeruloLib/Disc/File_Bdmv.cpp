@@ -255,15 +255,15 @@ void File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes)
         }
     }
     if (!Attributes.Language.empty() && Kind_Current == Coding->Kind)
-        Stream_Field_Set_Named(Kind_Current, Pos_Current, u"Language", Attributes.Language, Field_Write::Replace);
+        Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Language", Attributes.Language, Field_Write::Replace);
 }
 
 void File_Bdmv::Stream_Id_Set(uint16_t Pid)
 {
     if (!Pid || Kind_Current == Stream_Kind::None || !Span_Is_Healthy())
         return;
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"ID", Pid, Field_Write::Replace);
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"ID/String", Number_Format_DecHex(Pid), Field_Write::Replace);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Pid, Field_Write::Replace);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID/String", Number_Format_DecHex(Pid), Field_Write::Replace);
 }
 
 // ---- Clips
@@ -321,7 +321,7 @@ void File_Bdmv::Clip_Media_Import()
     }
     for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
-            Clip_Streams[Stream_Field_Get_Named(Kind, Pos, u"ID").UInt64_Parse()] = {Kind, Pos};
+            Clip_Streams[Stream_Field_Get_Named({Kind, Pos}, u"ID").UInt64_Parse()] = {Kind, Pos};
 }
 
 // ---- Play lists
@@ -366,7 +366,7 @@ void File_Bdmv::Playlist_Item()
     if (Stream_Count_Query(Stream_Kind::Video) == Video || !Clips_Seen.insert(Clip).second)
         return;
     if (const auto Analysis = Clip_Analyse(Clip))
-        Stream_Import_One(*Analysis, Stream_Kind::Video, Video);
+        Stream_Import_One(*Analysis, {Stream_Kind::Video, Video});
 }
 
 void File_Bdmv::Playlist_Stream_Table()
@@ -460,13 +460,13 @@ void File_Bdmv::Playlist_Sub_Item()
     Is_Joined = true;
     for (const std::u16string_view Name : {u"ID", u"ID/String", u"Format_Profile", u"BitRate"})
     {
-        const Text_String Own = Stream_Field_Get_Named(Stream_Kind::Video, 0, Name);
+        const Text_String Own = Stream_Field_Get_Named({Stream_Kind::Video, 0}, Name);
         if (Own.empty())
             continue;
         auto Other = Analysis->Field_By_Name(Stream_Kind::Video, 0, Name);
         if (Name == u"BitRate")
             Other = Text_String::Number_Make(Other.UInt64_Parse() + Own.UInt64_Parse());
-        Stream_Field_Set_Named(Stream_Kind::Video, 0, Name, Other + u" / " + Own, Field_Write::Replace);
+        Stream_Field_Set_Named({Stream_Kind::Video, 0}, Name, Other + u" / " + Own, Field_Write::Replace);
     }
 }
 
@@ -504,7 +504,7 @@ void File_Bdmv::Playlist_Chapters()
         if (!Span_Is_Healthy() || Type != Entry_Mark || Item >= Item_Begins.size())
             continue;
         const auto Title_Time = Item_Begins[Item].Title_Time + Time - std::min(Time, Item_Begins[Item].Clip_Time);
-        Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Title_Time / 45),
+        Stream_Field_Set_Named({Stream_Kind::Menu, Pos}, Text_String::Duration_Make(Title_Time / 45),
             u"Chapter " + Text_String::Number_Make(Chapter++));
     }
     Stream_Field_Set(Pos, Menu_Chapters_Pos_End, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);

@@ -143,7 +143,7 @@ void File_Dvdv::Video_Read()
     if (Standard < std::size(Heights))
         Stream_Field_Set(Video_FrameRate, Standard ? u"25.000" : u"29.970");
     Stream_Field_Set(Video_BitRate_Mode, Is_Constant ? u"CBR" : u"VBR");
-    Number_Set(Stream_Kind::Video, Pos_Current, 0xE0);
+    Number_Set({Stream_Kind::Video, Pos_Current}, 0xE0);
 }
 
 void File_Dvdv::Audio_Read()
@@ -261,7 +261,7 @@ void File_Dvdv::Program_Chain_Read()
     Buffer_Skip_Bytes(12);
     const auto Menu = Stream_Create(Stream_Kind::Menu);
     const auto List_Add = [&](std::u16string_view Name, uint8_t Number) {
-        Stream_Field_Set_Named(Stream_Kind::Menu, Menu, Name, Number);
+        Stream_Field_Set_Named({Stream_Kind::Menu, Menu}, Name, Number);
     };
     for (size_t Pos = 0; Pos < Audio_Streams; Pos++)
     {
@@ -271,7 +271,7 @@ void File_Dvdv::Program_Chain_Read()
         const uint8_t Number = Entry >> 8 & 0x7F;
         const auto Format = std::ranges::find(
             Audio_Formats, std::u16string_view(Stream_Field_Get(Pos, Audio_Format)), &Audio_Format_Row::Format);
-        Number_Set(Stream_Kind::Audio, Pos, Number + (Format == std::end(Audio_Formats) ? 0U : Format->Number_Base));
+        Number_Set({Stream_Kind::Audio, Pos}, Number + (Format == std::end(Audio_Formats) ? 0U : Format->Number_Base));
         List_Add(u"List (Audio)", Number);
     }
     for (size_t Pos = 0; Pos < Subpicture_Streams; Pos++)
@@ -281,7 +281,7 @@ void File_Dvdv::Program_Chain_Read()
             continue;
         const uint8_t Narrow = Entry >> 24 & 0x7F;
         const uint8_t Wide = Entry >> 16 & 0xFF;
-        Number_Set(Stream_Kind::Text, Pos, (Is_Wide ? Wide : Narrow) + 32U);
+        Number_Set({Stream_Kind::Text, Pos}, (Is_Wide ? Wide : Narrow) + 32U);
         List_Add(u"List (Subtitles 4/3)", Narrow);
         List_Add(u"List (Subtitles Wide)", Wide);
         List_Add(u"List (Subtitles Letterbox)", Entry >> 8 & 0xFF);
@@ -290,13 +290,13 @@ void File_Dvdv::Program_Chain_Read()
 }
 
 /// Streams that no attributes describe are made up to there. The first number that a stream gets stays.
-void File_Dvdv::Number_Set(Stream_Kind Kind, size_t Pos, uint32_t Number)
+void File_Dvdv::Number_Set(Stream_Place Place, uint32_t Number)
 {
-    while (Stream_Count_Query(Kind) <= Pos)
-        if (Stream_Create(Kind) == Stream_None)
+    while (Stream_Count_Query(Place.Kind) <= Place.Pos)
+        if (Stream_Create(Place.Kind) == Stream_None)
             return;
-    if (!Stream_Field_Get_Named(Kind, Pos, u"ID").empty())
+    if (!Stream_Field_Get_Named(Place, u"ID").empty())
         return;
-    Stream_Field_Set_Named(Kind, Pos, u"ID", Number);
-    Stream_Field_Set_Named(Kind, Pos, u"ID/String", Number_Format_DecHex(Number), Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"ID", Number);
+    Stream_Field_Set_Named(Place, u"ID/String", Number_Format_DecHex(Number), Field_Write::Replace);
 }

@@ -23,7 +23,7 @@ private:
     void Subpicture_Read();
     Text_String Language_Read();
     void Program_Chain_Read();
-    void Number_Set(Stream_Kind Kind, size_t Pos, uint32_t Number);
+    void Number_Set(Stream_Place Place, uint32_t Number);
 
     bool Is_Wide = false; ///< the picture: each shape has its own numbers of the subtitles
 };

@@ -28,8 +28,10 @@ Text_String Media_File_Path(const File__Analyze& Parser, const Text_String& Name
 }
 
 Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
-    Stream_Kind Kind, size_t Pos, bool May_Be_Dv, size_t Sounds_Known)
+    Stream_Place Place, bool May_Be_Dv, size_t Sounds_Known)
 {
+    const auto Kind = Place.Kind;
+    const auto Pos = Place.Pos;
     constexpr auto Replace = Field_Write::Replace;
     const auto Frame_Count = Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse();
     const bool Has_Frames = May_Be_Dv && Host.DvDif_Analysis_Read();
@@ -45,19 +47,19 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const auto Tapes = Has_Frames ? Dv_Videos(*Other) : std::vector<size_t>();
     const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();
     if (Is_Found)
-        Parser.Stream_Import_One(*Other, Kind, Pos, Source_Pos);
+        Parser.Stream_Import_One(*Other, Place, Source_Pos);
     if (Tapes.size() > 1)
     {
         // For the host: only the first one was analysed.
-        Parser.Stream_Field_Set_Named(Kind, Pos, u"Source_DvTracks", Tapes.size(), Replace);
-        Parser.Stream_Field_Flags_Set(Kind, Pos, u"Source_DvTracks", u"N NT");
+        Parser.Stream_Field_Set_Named(Place, u"Source_DvTracks", Tapes.size(), Replace);
+        Parser.Stream_Field_Flags_Set(Place, u"Source_DvTracks", u"N NT");
     }
     if (Kind == Stream_Kind::Video && Frame_Count > Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
         Parser.Stream_Field_Set(Pos, Video_FrameCount, Frame_Count, Replace); // some are missing
-    Parser.Stream_Field_Set_Named(Kind, Pos, u"Source", Name, Replace);
+    Parser.Stream_Field_Set_Named(Place, u"Source", Name, Replace);
     if (!Is_Found)
     {
-        Parser.Stream_Field_Set_Named(Kind, Pos, u"Source_Info", u"Missing");
+        Parser.Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
         return {};
     }
 
@@ -73,10 +75,10 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
                 continue; // it belongs to another video than the one above
             Parser.Stream_Create(Stream_Kind::None);
             const auto Muxed_Pos = Parser.Stream_Create(Muxed);
-            Parser.Stream_Import_One(*Other, Muxed, Muxed_Pos, Other_Pos);
+            Parser.Stream_Import_One(*Other, {Muxed, Muxed_Pos}, Other_Pos);
             if (Format == u"DV")
             {
-                Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+                Muxed_Stream_Describe(Parser, {Muxed, Muxed_Pos}, Pos);
                 continue;
             }
             auto Mode = Format;
@@ -84,12 +86,12 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
             {
                 // The other file tells where it was found, by the names of its own.
                 const auto Id = Other->Field_By_Name(Muxed, Other_Pos, u"ID");
-                Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"ID", Id.substr(Id.find(u'-') + 1), Replace);
-                Muxed_Stream_Describe(Parser, Muxed, Muxed_Pos, Pos);
+                Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"ID", Id.substr(Id.find(u'-') + 1), Replace);
+                Muxed_Stream_Describe(Parser, {Muxed, Muxed_Pos}, Pos);
                 Mode += u" / " + Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode");
             }
-            Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"MuxingMode", Mode, Replace);
-            Parser.Stream_Field_Set_Named(Muxed, Muxed_Pos, u"Source", Name, Replace);
+            Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"MuxingMode", Mode, Replace);
+            Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"Source", Name, Replace);
         }
     return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(), Format};
 }

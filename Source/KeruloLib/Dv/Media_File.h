@@ -17,4 +17,4 @@ Text_String Media_File_Path(const File__Analyze& Parser, const Text_String& Name
 /// found within it, but for the first sounds that have tracks of their own here. With DV analysis its frames are
 /// reported to the host like those of the analysed file.
 Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, const Text_String& Name, bool Is_Reachable,
-    Stream_Kind Kind, size_t Pos, bool May_Be_Dv, size_t Sounds_Known = 0);
+    Stream_Place Place, bool May_Be_Dv, size_t Sounds_Known = 0);

@@ -60,9 +60,9 @@ Text_String Password_Remove(Text_String Address, size_t Scheme_End)
 }
 }
 
-bool File__Streams::Stream_Exists(Stream_Kind Kind, size_t Pos) const
+bool File__Streams::Stream_Exists(Stream_Place Place) const
 {
-    return Tables && Kind != Stream_Kind::None && Pos < Tables->Standard[Index_Of(Kind)].size();
+    return Tables && Place.Kind != Stream_Kind::None && Place.Pos < Tables->Standard[Index_Of(Place.Kind)].size();
 }
 
 size_t File__Streams::Pos_Of(Stream_Kind Kind) const
@@ -80,9 +80,10 @@ Text_String& File__Streams::Field_Cell(size_t Pos, Field_Ref Field)
     return Tables->Standard[Index_Of(Field.Kind)][Pos].Item_At_Grow(Field.Index);
 }
 
-void File__Streams::Field_Count_Update(Stream_Kind Kind, size_t Pos)
+void File__Streams::Field_Count_Update(Stream_Place Place)
 {
-    Field_Cell(Pos, Shared_Field(Kind, General_Count)).Number_Assign(Stream_Count_Query(Kind, Pos));
+    Field_Cell(Place.Pos, Shared_Field(Place.Kind, General_Count))
+        .Number_Assign(Stream_Count_Query(Place.Kind, Place.Pos));
 }
 
 size_t File__Streams::Stream_Create(Stream_Kind Kind)
@@ -108,14 +109,14 @@ size_t File__Streams::Stream_Create(Stream_Kind Kind)
     Stream_Identity_Fill(Kind, Pos);
     if (Kind == Stream_Kind::General)
         General_Input_Describe(Pos);
-    else if (!Is_Subparser && Stream_Exists(Stream_Kind::General, 0))
+    else if (!Is_Subparser && Stream_Exists({Stream_Kind::General, 0}))
         General_Lists_Extend(Kind);
 
     for (const auto& Pending : std::exchange(Fields_Pending, {}))
         if (Pending.Field.Kind == Kind)
             Stream_Field_Set(Pos, Pending.Field, Pending.Value);
         else // the rows of another kind mean other fields
-            Stream_Field_Set_Named(Kind, Pos, Pending.Name, Pending.Value);
+            Stream_Field_Set_Named({Kind, Pos}, Pending.Name, Pending.Value);
     return Pos;
 }
 
@@ -123,7 +124,7 @@ void File__Streams::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
 {
     const auto Name =
         Library_Settings::Get().Field_Definition_Cell(Kind, static_cast<size_t>(General_StreamKind), Field_Info::Value);
-    Field_Count_Update(Kind, Pos);
+    Field_Count_Update({Kind, Pos});
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKind)) = Name;
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKind_String)) = Library_Settings::Get().Value_Translate(Name);
     Field_Cell(Pos, Shared_Field(Kind, General_StreamKindID)).Number_Assign(Pos);
@@ -172,13 +173,19 @@ void File__Streams::Stream_Field_Set(Field_Ref Field, const Field_Value& Value, 
     Stream_Field_Set(Pos_Of(Field.Kind), Field, Value, Write);
 }
 
+void File__Streams::Stream_Field_Set(
+    Stream_Place Place, Generic_Field Field, const Field_Value& Value, Field_Write Write)
+{
+    Stream_Field_Set(Place.Pos, Generic_Field_Index(Place.Kind, Field), Value, Write);
+}
+
 void File__Streams::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write)
 {
     if (!Accepted || Field.Index >= Library_Settings::Field_Count(Field.Kind))
         return;
     if (Lines_Hold(Value.Text))
         return Stream_Field_Set(Pos, Field, Lines_Join(Value.Text), Write);
-    if (!Stream_Exists(Field.Kind, Pos))
+    if (!Stream_Exists({Field.Kind, Pos}))
     {
         Field_Hold({Field, Library_Settings::Get().Field_Name(Field), Value.Text});
         return;
@@ -198,29 +205,29 @@ void File__Streams::Stream_Field_Set(size_t Pos, Field_Ref Field, const Field_Va
 }
 
 void File__Streams::Stream_Field_Set_Named(
-    Stream_Kind Kind, size_t Pos, std::u16string_view Name, const Field_Value& Value, Field_Write Write)
+    Stream_Place Place, std::u16string_view Name, const Field_Value& Value, Field_Write Write)
 {
     if (!Accepted || Name.empty())
         return;
     if (Lines_Hold(Value.Text))
-        return Stream_Field_Set_Named(Kind, Pos, Name, Lines_Join(Value.Text), Write);
-    if (!Stream_Exists(Kind, Pos))
+        return Stream_Field_Set_Named(Place, Name, Lines_Join(Value.Text), Write);
+    if (!Stream_Exists(Place))
     {
         Field_Hold({{}, Name, Value.Text});
         return;
     }
 
-    const auto Index = Library_Settings::Get().Field_Find(Kind, Name);
+    const auto Index = Library_Settings::Get().Field_Find(Place.Kind, Name);
     if (Index != Text_None)
-        return Stream_Field_Set(Pos, {Kind, Index}, Value, Write);
-    Extra_Field_Set(Kind, Pos, Name, Value.Text, Write);
-    Field_Count_Update(Kind, Pos);
+        return Stream_Field_Set(Place.Pos, {Place.Kind, Index}, Value, Write);
+    Extra_Field_Set(Place, Name, Value.Text, Write);
+    Field_Count_Update(Place);
 }
 
 void File__Streams::Extra_Field_Set(
-    Stream_Kind Kind, size_t Pos, const Text_String& Name, const Text_String& Value, Field_Write Write)
+    Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
-    auto& Fields = Tables->Extra[Index_Of(Kind)][Pos];
+    auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
     auto Row = Fields.Column_Find(Name);
     if (Value.empty())
     {
@@ -245,12 +252,11 @@ void File__Streams::Extra_Field_Set(
     Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Extra_Flags;
 }
 
-void File__Streams::Stream_Field_Flags_Set(
-    Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags)
+void File__Streams::Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags)
 {
-    if (!Stream_Exists(Kind, Pos))
+    if (!Stream_Exists(Place))
         return;
-    auto& Fields = Tables->Extra[Index_Of(Kind)][Pos];
+    auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
     const auto Row = Fields.Column_Find(Name);
     if (Row != Text_None)
         Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Flags;
@@ -263,24 +269,29 @@ const Text_String& File__Streams::Stream_Field_Get(Field_Ref Field) const
 
 const Text_String& File__Streams::Stream_Field_Get(size_t Pos, Field_Ref Field) const
 {
-    return Stream_Exists(Field.Kind, Pos) ? Tables->Standard[Index_Of(Field.Kind)][Pos].Item_Read(Field.Index)
-                                          : Text_String::Empty();
+    return Stream_Exists({Field.Kind, Pos}) ? Tables->Standard[Index_Of(Field.Kind)][Pos].Item_Read(Field.Index)
+                                            : Text_String::Empty();
 }
 
-const Text_String& File__Streams::Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const
+const Text_String& File__Streams::Stream_Field_Get(Stream_Place Place, Generic_Field Field) const
 {
-    if (!Stream_Exists(Kind, Pos) || Name.empty())
+    return Stream_Field_Get(Place.Pos, Generic_Field_Index(Place.Kind, Field));
+}
+
+const Text_String& File__Streams::Stream_Field_Get_Named(Stream_Place Place, std::u16string_view Name) const
+{
+    if (!Stream_Exists(Place) || Name.empty())
         return Text_String::Empty();
-    const auto Index = Library_Settings::Get().Field_Find(Kind, Name);
+    const auto Index = Library_Settings::Get().Field_Find(Place.Kind, Name);
     if (Index != Text_None)
-        return Stream_Field_Get(Pos, {Kind, Index});
-    const auto& Fields = Tables->Extra[Index_Of(Kind)][Pos];
+        return Stream_Field_Get(Place.Pos, {Place.Kind, Index});
+    const auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
     return Fields.Cell_Read(Fields.Column_Find(Name), static_cast<size_t>(Extra_Column::Value));
 }
 
 void File__Streams::Stream_Field_Erase(size_t Pos, Field_Ref Field)
 {
-    if (!Stream_Exists(Field.Kind, Pos))
+    if (!Stream_Exists({Field.Kind, Pos}))
         return;
     const auto Standard_Count = Library_Settings::Field_Count(Field.Kind);
     if (Field.Index >= Standard_Count)
@@ -288,7 +299,7 @@ void File__Streams::Stream_Field_Erase(size_t Pos, Field_Ref Field)
         auto& Fields = Tables->Extra[Index_Of(Field.Kind)][Pos];
         if (Field.Index - Standard_Count < Fields.size())
             Fields.erase(Fields.begin() + (Field.Index - Standard_Count));
-        Field_Count_Update(Field.Kind, Pos);
+        Field_Count_Update({Field.Kind, Pos});
         return;
     }
 
@@ -301,14 +312,14 @@ void File__Streams::Stream_Field_Erase(size_t Pos, Field_Ref Field)
     General_Lists_Update(Pos, Field);
 }
 
-void File__Streams::Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name)
+void File__Streams::Stream_Field_Erase_Named(Stream_Place Place, std::u16string_view Name)
 {
-    if (!Stream_Exists(Kind, Pos) || Name.empty())
+    if (!Stream_Exists(Place) || Name.empty())
         return;
-    const auto Index = Library_Settings::Get().Field_Find(Kind, Name);
+    const auto Index = Library_Settings::Get().Field_Find(Place.Kind, Name);
     if (Index != Text_None)
-        return Stream_Field_Erase(Pos, {Kind, Index});
-    auto& Fields = Tables->Extra[Index_Of(Kind)][Pos];
+        return Stream_Field_Erase(Place.Pos, {Place.Kind, Index});
+    auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
     const auto Row = Fields.Column_Find(Name);
     if (Row != Text_None)
         Extra_Column_Write(Fields, Row, Extra_Column::Value).clear();

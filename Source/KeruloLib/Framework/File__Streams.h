@@ -28,27 +28,30 @@ public:
     void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     void Stream_Field_Set(
         size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    void Stream_Field_Set(
+        Stream_Place Place, Generic_Field Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     /// By name: a standard field, or else an extra field of the stream.
-    void Stream_Field_Set_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name, const Field_Value& Value,
+    void Stream_Field_Set_Named(Stream_Place Place, std::u16string_view Name, const Field_Value& Value,
         Field_Write Write = Field_Write::Append);
     /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
-    void Stream_Field_Flags_Set(Stream_Kind Kind, size_t Pos, std::u16string_view Name, std::u16string_view Flags);
+    void Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
 
     const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
-    const Text_String& Stream_Field_Get_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name) const;
+    const Text_String& Stream_Field_Get(Stream_Place Place, Generic_Field Field) const;
+    const Text_String& Stream_Field_Get_Named(Stream_Place Place, std::u16string_view Name) const;
 
     void Stream_Field_Erase(size_t Pos, Field_Ref Field); ///< with the texts derived from it
-    void Stream_Field_Erase_Named(Stream_Kind Kind, size_t Pos, std::u16string_view Name);
+    void Stream_Field_Erase_Named(Stream_Place Place, std::u16string_view Name);
 
     /// The kind's field for a generic one; kind None when it has no such field, which every operation ignores.
     static Field_Ref Generic_Field_Index(Stream_Kind Kind, Generic_Field Field);
     /// Fills a stream's codec fields from what its container calls the codec.
-    void Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family);
+    void Codec_Id_Fill(const Text_String& Id, Stream_Place Place, CodecID_Family Family);
 
     /// Copies every stream and field of another analysis.
     size_t Stream_Import_All(Nested_Analysis& Other);
-    void Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos = 0);
+    void Stream_Import_One(Nested_Analysis& Other, Stream_Place Place, size_t Other_Pos = 0);
 
     // ---- Streams of the parsers of tracks
 
@@ -57,7 +60,7 @@ public:
     /// Moves one stream of a child into one of this parser. The frame size, aspect ratio and frame rate that the
     /// container knew stay, and the child's go to the "_Original" fields.
     bool Subparser_Stream_Merge(
-        File__Streams* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write = Field_Write::Replace);
+        File__Streams* Child, Stream_Place Place, size_t Child_Pos = 0, Field_Write Write = Field_Write::Replace);
 
 protected:
     /// Derives what the streams lack from what they have. Runs at the end; a container whose conclusions need it runs
@@ -68,13 +71,12 @@ protected:
     bool Accepted = false; ///< Parse_Accept sets it
 
 private:
-    bool Stream_Exists(Stream_Kind Kind, size_t Pos) const;
+    bool Stream_Exists(Stream_Place Place) const;
     size_t Pos_Of(Stream_Kind Kind) const; ///< of the current stream, or else of the kind's last one
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
-    void Extra_Field_Set(
-        Stream_Kind Kind, size_t Pos, const Text_String& Name, const Text_String& Value, Field_Write Write);
-    void Field_Count_Update(Stream_Kind Kind, size_t Pos);
+    void Extra_Field_Set(Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write);
+    void Field_Count_Update(Stream_Place Place);
     void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);
     void General_Input_Describe(size_t Pos);
 

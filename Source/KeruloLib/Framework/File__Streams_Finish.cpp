@@ -183,7 +183,7 @@ void File__Streams::Audio_Complete(size_t Pos)
 
 void File__Streams::General_Complete_Pass()
 {
-    if (!Stream_Exists(Stream_Kind::General, 0))
+    if (!Stream_Exists({Stream_Kind::General, 0}))
         return;
     General_Duration_Complete();
     General_Size_Complete(false);

@@ -43,7 +43,7 @@ void File__Streams::General_Lists_Update(size_t Pos, Field_Ref Field)
 {
     const auto Kind = Field.Kind;
     if (Is_Subparser || Kind == Stream_Kind::General || Kind == Stream_Kind::Chapters ||
-        !Stream_Exists(Stream_Kind::General, 0))
+        !Stream_Exists({Stream_Kind::General, 0}))
         return;
 
     const auto Format = Generic_Field_Index(Kind, Generic_Field::Format);

@@ -45,12 +45,13 @@ bool File_Owns(Field_Ref Field)
 }
 
 bool File__Streams::Subparser_Stream_Merge(
-    File__Streams* Child, Stream_Kind Kind, size_t Child_Pos, size_t Pos, Field_Write Write)
+    File__Streams* Child, Stream_Place Place, size_t Child_Pos, Field_Write Write)
 {
-    if (!Accepted || !Child || !Child->Stream_Exists(Kind, Child_Pos) || Pos == Stream_None)
+    const auto [Kind, Pos] = Place;
+    if (!Accepted || !Child || !Child->Stream_Exists({Kind, Child_Pos}) || !Place)
         return false;
     Completeness.Track_Join(Child->Completeness);
-    while (!Stream_Exists(Kind, Pos))
+    while (!Stream_Exists(Place))
         if (Stream_Create(Kind) == Stream_None)
             return false;
 
@@ -81,7 +82,7 @@ bool File__Streams::Subparser_Stream_Merge(
             Stream_Field_Set(Pos, Container_Fields[Index].Original, Merged[Index], Field_Write::Replace);
             Stream_Field_Set(Pos, Container_Fields[Index].Field, Known[Index], Field_Write::Replace);
         }
-    Field_Count_Update(Kind, Pos);
+    Field_Count_Update(Place);
     return true;
 }
 
@@ -99,11 +100,11 @@ void File__Streams::Subparser_Field_Merge(
     }
 
     const auto Name = Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Name);
-    if (Write == Field_Write::Append && !Stream_Field_Get_Named(Field.Kind, Pos, Name).empty())
+    if (Write == Field_Write::Append && !Stream_Field_Get_Named({Field.Kind, Pos}, Name).empty())
         return;
-    Stream_Field_Set_Named(Field.Kind, Pos, Name, Value, Field_Write::Replace);
+    Stream_Field_Set_Named({Field.Kind, Pos}, Name, Value, Field_Write::Replace);
     Stream_Field_Flags_Set(
-        Field.Kind, Pos, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
+        {Field.Kind, Pos}, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
 }
 
 size_t File__Streams::Subparser_Streams_Merge(File__Streams* Child)
@@ -115,7 +116,7 @@ size_t File__Streams::Subparser_Streams_Merge(File__Streams* Child)
     {
         const auto Count = Child->Stream_Count_Query(Stream_Kind(Kind));
         for (size_t Child_Pos = 0; Child_Pos < Count; ++Child_Pos)
-            Merged += Subparser_Stream_Merge(Child, Stream_Kind(Kind), Child_Pos, Stream_Create(Stream_Kind(Kind)));
+            Merged += Subparser_Stream_Merge(Child, {Stream_Kind(Kind), Stream_Create(Stream_Kind(Kind))}, Child_Pos);
     }
     return Merged;
 }
@@ -129,7 +130,7 @@ size_t File__Streams::Stream_Import_All(Nested_Analysis& Other)
         const auto Count = Other.Field_Count(Kind);
         for (size_t Pos = 0; Pos < Count; ++Pos)
         {
-            if (!Stream_Exists(Kind, Pos) && Stream_Create(Kind) == Stream_None)
+            if (!Stream_Exists({Kind, Pos}) && Stream_Create(Kind) == Stream_None)
                 return 0;
             const auto Fields = Other.Field_Count(Kind, Pos);
             for (size_t Field = Described_First; Field < Fields; ++Field)
@@ -141,8 +142,9 @@ size_t File__Streams::Stream_Import_All(Nested_Analysis& Other)
     return Result;
 }
 
-void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Kind Kind, size_t Pos, size_t Other_Pos)
+void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Place Place, size_t Other_Pos)
 {
+    const auto [Kind, Pos] = Place;
     const auto Fields = Other.Field_Count(Kind, Other_Pos);
     for (size_t Field = Described_First; Field < Fields; ++Field)
         if (!Other.Field_By_Index(Kind, Other_Pos, Field).empty())
@@ -158,9 +160,9 @@ void File__Streams::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos
     if (Field.Index >= Library_Settings::Field_Count(Field.Kind))
     {
         const auto Name = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Name);
-        Stream_Field_Set_Named(Field.Kind, Pos, Name, Value, Field_Write::Replace);
+        Stream_Field_Set_Named({Field.Kind, Pos}, Name, Value, Field_Write::Replace);
         Stream_Field_Flags_Set(
-            Field.Kind, Pos, Name, Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Flags));
+            {Field.Kind, Pos}, Name, Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Flags));
     }
     else if (!Value.empty() || !Stream_Field_Get(Pos, Field).empty())
         Stream_Field_Set(Pos, Field, Value, Field_Write::Replace);

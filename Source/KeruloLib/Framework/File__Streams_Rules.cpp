@@ -195,7 +195,7 @@ void File__Streams::Field_Rules::Encoder_Describe()
 
 void File__Streams::Field_Rules::General_Format_Follow()
 {
-    if (!Value.empty() && Parser.Stream_Exists(Stream_Kind::General, 0) &&
+    if (!Value.empty() && Parser.Stream_Exists({Stream_Kind::General, 0}) &&
         Parser.Stream_Field_Get(0, General_Format).empty())
         Parser.Stream_Field_Set(0, General_Format, Value);
 }
@@ -239,7 +239,7 @@ void File__Streams::Field_Rules::Codec_Describe()
     if (Name.empty())
         return;
     const auto& Family = Settings.Codec_Table_Lookup_By_Kind(Codec, 4, Field.Kind);
-    Parser.Stream_Field_Set_Named(Field.Kind, Pos, u"Codec/Family", Family, Replace);
+    Parser.Stream_Field_Set_Named({Field.Kind, Pos}, u"Codec/Family", Family, Replace);
     Set(Generic(Generic_Field::Codec_Info), Settings.Codec_Table_Lookup_By_Kind(Codec, 6, Field.Kind));
     Set(Generic(Generic_Field::Codec_Url), Settings.Codec_Table_Lookup_By_Kind(Codec, 7, Field.Kind));
 }

@@ -317,10 +317,10 @@ void File__Streams::Audio_Bit_Rate_Snap(size_t Pos, Field_Ref Field)
         Stream_Field_Set(Pos, Field, Nominal->Target, Replace);
 }
 
-void File__Streams::Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_t Pos, CodecID_Family Family)
+void File__Streams::Codec_Id_Fill(const Text_String& Id, Stream_Place Place, CodecID_Family Family)
 {
     const auto Cell = [&](size_t Column) {
-        Text_String Value = Library_Settings::Get().CodecID_Table_Lookup(Kind, Family, Id, Column);
+        Text_String Value = Library_Settings::Get().CodecID_Table_Lookup(Place.Kind, Family, Id, Column);
         return Value.Right_Strip(u' '); // "fl32" is called "PCM "
     };
     const std::pair<Generic_Field, Text_String> Values[] = {
@@ -333,9 +333,9 @@ void File__Streams::Codec_Id_Fill(const Text_String& Id, Stream_Kind Kind, size_
         {Generic_Field::Format_Profile, Cell(5)},
     };
     // The identifier may be a stored field, which the first of these moves.
-    const bool Ten_Bits = Kind == Stream_Kind::Video && (Id == u"v210" || Id == u"V210");
+    const bool Ten_Bits = Place.Kind == Stream_Kind::Video && (Id == u"v210" || Id == u"V210");
     for (const auto& [Field, Value] : Values)
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind, Field), Value, Replace);
+        Stream_Field_Set(Place, Field, Value, Replace);
     if (Ten_Bits)
-        Stream_Field_Set(Pos, Video_Resolution, 10);
+        Stream_Field_Set(Place.Pos, Video_Resolution, 10);
 }

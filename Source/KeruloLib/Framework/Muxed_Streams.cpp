@@ -5,15 +5,15 @@ Text_String Muxed_Text(size_t Video_Pos)
     return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
 }
 
-void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Kind Kind, size_t Pos, size_t Video_Pos)
+void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Place Place, size_t Video_Pos)
 {
-    const auto Get = [&](std::u16string_view Name) { return Parser.Stream_Field_Get_Named(Kind, Pos, Name); };
+    const auto Get = [&](std::u16string_view Name) { return Parser.Stream_Field_Get_Named(Place, Name); };
     const auto Video_Get = [&](std::u16string_view Name) {
-        return Parser.Stream_Field_Get_Named(Stream_Kind::Video, Video_Pos, Name);
+        return Parser.Stream_Field_Get_Named({Stream_Kind::Video, Video_Pos}, Name);
     };
     const auto Set = [&](std::u16string_view Name, const Text_String& Value) {
         if (!Value.empty())
-            Parser.Stream_Field_Set_Named(Kind, Pos, Name, Value, Field_Write::Replace);
+            Parser.Stream_Field_Set_Named(Place, Name, Value, Field_Write::Replace);
     };
 
     const auto Format = Video_Get(u"Format");

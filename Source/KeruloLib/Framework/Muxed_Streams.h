@@ -8,4 +8,4 @@
 Text_String Muxed_Text(size_t Video_Pos);
 
 /// Says where the stream was found, and gives it what it shares with the Video stream.
-void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Kind Kind, size_t Pos, size_t Video_Pos);
+void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Place Place, size_t Video_Pos);

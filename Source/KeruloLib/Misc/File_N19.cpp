@@ -82,7 +82,7 @@ void File_N19::File_Header_Read()
 
     Stream_Create(Stream_Kind::Text);
     Stream_Field_Set(Text_Format, u"N19");
-    Stream_Field_Set_Named(Stream_Kind::Text, 0, u"FrameRate", static_cast<float>(Frame_Rate));
+    Stream_Field_Set_Named({Stream_Kind::Text, 0}, u"FrameRate", static_cast<float>(Frame_Rate));
     for (const auto& [Field, Field_String, Value] :
         {std::tuple<Field_Ref, Field_Ref, uint32_t>{Text_Width, Text_Width_String, Row_Length.UInt32_Parse()},
             {Text_Height, Text_Height_String, Rows.UInt32_Parse()}})

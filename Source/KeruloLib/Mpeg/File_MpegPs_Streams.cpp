@@ -48,7 +48,7 @@ void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
         {
             // The captions follow when all of them are known.
             Stream_Create(Stream_Kind::Video);
-            Subparser_Stream_Merge(Parser, Stream_Kind::Video, 0, Pos_Current);
+            Subparser_Stream_Merge(Parser, {Stream_Kind::Video, Pos_Current});
         }
         else
             Subparser_Streams_Merge(Parser);
@@ -74,9 +74,9 @@ void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
     const auto Pos = Record.Pos = Pos_Current;
     Unit_Durations_Keep(Record);
     const auto Number = Text_String::Number_Make(Id);
-    Stream_Field_Set_Named(Kind, Pos, u"ID", Number, Field_Write::Replace);
+    Stream_Field_Set_Named({Kind, Pos}, u"ID", Number, Field_Write::Replace);
     Stream_Field_Set_Named(
-        Kind, Pos, u"ID/String", Number + u" (0x" + Text_String::Number_Make(Id, 16) + u")", Field_Write::Replace);
+        {Kind, Pos}, u"ID/String", Number + u" (0x" + Text_String::Number_Make(Id, 16) + u")", Field_Write::Replace);
     for (const auto& [Field, Name] : {std::pair{Generic_Field::Format, Ts_StreamType_Format(Record.Stream_Type, 0)},
              {Generic_Field::Codec, Ts_StreamType_Codec(Record.Stream_Type, 0)}})
         if (const auto Ref = Generic_Field_Index(Kind, Field); Stream_Field_Get(Pos, Ref).empty())
@@ -84,16 +84,16 @@ void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
 
     if (Record.Pts_First == Unknown)
         for (const auto Name : {u"Delay", u"Delay_Settings"})
-            Stream_Field_Erase_Named(Kind, Pos, Name);
+            Stream_Field_Erase_Named({Kind, Pos}, Name);
     else
     {
         if (Kind == Stream_Kind::Video)
             for (const auto& [Name, Original] :
                 {std::pair{u"Delay", u"Delay_Original"}, {u"Delay_Settings", u"Delay_Original_Settings"}})
-                if (const auto Value = Stream_Field_Get_Named(Kind, Pos, Name); !Value.empty())
-                    Stream_Field_Set_Named(Kind, Pos, Original, Value, Field_Write::Replace);
-        Stream_Field_Set_Named(Kind, Pos, u"Delay", static_cast<double>(Record.Pts_First) / 90, Field_Write::Replace);
-        Stream_Field_Set_Named(Kind, Pos, u"Delay_Settings", u"", Field_Write::Replace);
+                if (const auto Value = Stream_Field_Get_Named({Kind, Pos}, Name); !Value.empty())
+                    Stream_Field_Set_Named({Kind, Pos}, Original, Value, Field_Write::Replace);
+        Stream_Field_Set_Named({Kind, Pos}, u"Delay", static_cast<double>(Record.Pts_First) / 90, Field_Write::Replace);
+        Stream_Field_Set_Named({Kind, Pos}, u"Delay_Settings", u"", Field_Write::Replace);
     }
     if (Kind == Stream_Kind::Audio && Id == Sl_Stream && Ts_Stream_Type == 0x11)
         Stream_Field_Set(Pos, Audio_MuxingMode, u"LATM", Field_Write::Replace);
@@ -145,7 +145,7 @@ void File_MpegPs::Streams_Conclude()
         const uint64_t Duration = Duration_Of(Record);
         if (!Duration)
             return;
-        Stream_Field_Set_Named(Record.Kind, Record.Pos, u"Duration", Duration / 90, Field_Write::Replace);
+        Stream_Field_Set_Named({Record.Kind, Record.Pos}, u"Duration", Duration / 90, Field_Write::Replace);
         Longest = std::max(Longest, Duration);
     });
     if (!Is_Subparser)
@@ -163,7 +163,7 @@ void File_MpegPs::Stream_Conclude(uint8_t Id, Es_Record& Record)
         return;
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Pos);
+    Subparser_Stream_Merge(Parser, {Record.Kind, Record.Pos});
     Unit_Durations_Keep(Record);
     if (Record.Kind == Stream_Kind::Video)
         Captions_Merge(Record);
@@ -176,7 +176,7 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
     {
         const auto Own_Id = Parser->Stream_Field_Get(Pos, Text_ID);
         const size_t Text = Stream_Create(Stream_Kind::Text);
-        if (!Subparser_Stream_Merge(Parser, Stream_Kind::Text, Pos, Text))
+        if (!Subparser_Stream_Merge(Parser, {Stream_Kind::Text, Text}, Pos))
             return;
         const Text_String Muxing =
             Stream_Field_Get(Record.Pos, Video_Format) + u" / " + Stream_Field_Get(Text, Text_MuxingMode);

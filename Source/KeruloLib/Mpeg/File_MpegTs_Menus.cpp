@@ -58,7 +58,7 @@ void File_MpegTs::Menu_Populate(uint16_t Number, Ts_Program_Record& Program)
             continue;
         const bool Has_Stream = Record.Stream_Pos != Stream_None;
         const auto Field_Get = [&](std::u16string_view Name) {
-            return Has_Stream ? Stream_Field_Get_Named(Record.Kind, Record.Stream_Pos, Name) : Text_String();
+            return Has_Stream ? Stream_Field_Get_Named({Record.Kind, Record.Stream_Pos}, Name) : Text_String();
         };
         const auto Format = Field_Get(u"Format");
         const auto Language = Field_Get(u"Language/String");
@@ -82,7 +82,7 @@ void File_MpegTs::Menu_Populate(uint16_t Number, Ts_Program_Record& Program)
         Stream_Field_Set(Menu, Menu_MenuID, Number);
         Stream_Field_Set(Menu, Menu_MenuID_String, Number_Format_DecHex(Number));
         for (const auto& [Name, Value] : Program.Infos)
-            Stream_Field_Set_Named(Stream_Kind::Menu, Menu, Name, Value);
+            Stream_Field_Set_Named({Stream_Kind::Menu, Menu}, Name, Value);
         for (const auto& [Field, Value] : {std::pair<Menu_Field, const Slots&>{Menu_Format, Formats},
                  {Menu_Codec, Codecs}, {Menu_List_StreamKind, Kinds}, {Menu_List_String, Descriptions},
                  {Menu_List, Pids}, {Menu_List_StreamPos, Positions}, {Menu_Language, Languages}})
@@ -170,7 +170,7 @@ void File_MpegTs::Guide_Write(const Guide& Events, size_t Pos, Field_Ref Begin, 
     Stream_Field_Set(Pos, Begin, Stream_Count_Query(Begin.Kind, Pos), Field_Write::Replace);
     size_t Left = Guide_Limit;
     for (auto Event = Events.begin(); Event != Events.end() && Left; ++Event, --Left)
-        Stream_Field_Set_Named(Begin.Kind, Pos, Event->first, Event->second, Field_Write::Replace);
+        Stream_Field_Set_Named({Begin.Kind, Pos}, Event->first, Event->second, Field_Write::Replace);
     Stream_Field_Set(Pos, End, Stream_Count_Query(Begin.Kind, Pos), Field_Write::Replace);
 }
 

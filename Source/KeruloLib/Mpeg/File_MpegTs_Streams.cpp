@@ -65,8 +65,8 @@ void File_MpegTs::Streams_Populate()
     if (const auto* const Mux = State->Mux_Current_Find())
     {
         for (const auto& [Name, Value] : Mux->Infos)
-            if (Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
-                Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value);
+            if (Stream_Field_Get_Named({Stream_Kind::General, 0}, Name).empty())
+                Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value);
         if (const auto Source = State->Atsc_Sources.find(Mux->Source_Id); Source != State->Atsc_Sources.end())
             Stream_Field_Set(0, General_ServiceProvider,
                 Values_Join(Source->second.Channel_Texts, u" - ", [](const auto& Text) { return Text.second; }));
@@ -105,7 +105,7 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
         {
             // The captions follow when all of them are known.
             Stream_Create(Stream_Kind::Video);
-            Subparser_Stream_Merge(Parser, Stream_Kind::Video, 0, Pos_Current);
+            Subparser_Stream_Merge(Parser, {Stream_Kind::Video, Pos_Current});
         }
         else
             Subparser_Streams_Merge(Parser);
@@ -114,7 +114,7 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
             if (const auto Es = Mux->Iod_Es.find(Record.Fmc_Es_Id); Es != Mux->Iod_Es.end() && Es->second)
             {
                 Es->second->Parse_Finish();
-                Subparser_Stream_Merge(Es->second.get(), Kind_Current, 0, Pos_Current);
+                Subparser_Stream_Merge(Es->second.get(), {Kind_Current, Pos_Current});
             }
     }
     if (Kind_Current == Stream_Kind::None && State->Transport_Stream_Id_Known)
@@ -145,7 +145,7 @@ void File_MpegTs::Stream_Create_By_Type(Ts_Pid_Record& Record)
         const auto Kind = Ts_StreamType_Kind(Record.Stream_Type, Registration);
         if (Kind == Stream_Kind::General)
         {
-            Subparser_Stream_Merge(Record.Pes_Parser.get(), Kind, 0, 0);
+            Subparser_Stream_Merge(Record.Pes_Parser.get(), {Kind, 0});
             return;
         }
         if (Kind != Stream_Kind::None)
@@ -171,13 +171,13 @@ void File_MpegTs::Stream_Identify(uint16_t Stream_Pid)
         Record.Stream_Pos = Stream_Count_Query(Stream_Kind::Video) - 1;
     }
     const auto Field_Set = [&](std::u16string_view Name, const Text_String& Value, Field_Write Write) {
-        Stream_Field_Set_Named(Record.Kind, Record.Stream_Pos, Name, Value, Write);
+        Stream_Field_Set_Named({Record.Kind, Record.Stream_Pos}, Name, Value, Write);
     };
 
     if (Record.Scrambled_Count > Scrambled_Limit)
         Field_Set(u"Encryption", u"Encrypted", Field_Write::Append);
     for (const auto& [Name, Value] : Record.Infos)
-        if (Stream_Field_Get_Named(Record.Kind, Record.Stream_Pos, Name).empty())
+        if (Stream_Field_Get_Named({Record.Kind, Record.Stream_Pos}, Name).empty())
             Field_Set(Name, Value, Field_Write::Append);
     Record.Infos.clear();
     Field_Set(u"ID", Text_String::Number_Make(Stream_Pid), Field_Write::Replace);
@@ -223,7 +223,7 @@ void File_MpegTs::Stream_Conclude(uint16_t Stream_Pid)
         return;
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser, Record.Kind, 0, Record.Stream_Pos);
+    Subparser_Stream_Merge(Parser, {Record.Kind, Record.Stream_Pos});
     if (Record.Linked_Pid)
         Views_Join(Record);
     if (Record.Kind == Stream_Kind::Video)
@@ -251,7 +251,7 @@ void File_MpegTs::Captions_Merge(const Ts_Pid_Record& Record)
     for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Stream_Kind::Text); Pos++)
     {
         const size_t Text = Stream_Create(Stream_Kind::Text);
-        if (!Subparser_Stream_Merge(Parser, Stream_Kind::Text, Pos, Text))
+        if (!Subparser_Stream_Merge(Parser, {Stream_Kind::Text, Text}, Pos))
             return;
         if (!Is_Subparser)
             Stream_Field_Set(Text, Text_MuxingMode_MoreInfo, Muxed_Text(Video), Field_Write::Replace);

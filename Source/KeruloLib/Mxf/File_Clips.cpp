@@ -115,8 +115,8 @@ void File__Clip::Video_Missing_Set(size_t Pos)
 {
     if (Media_Name.empty())
         return;
-    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
-    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source_Info", u"Missing");
+    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source", Media_Name);
+    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source_Info", u"Missing");
 }
 
 // ---- XDCAM
@@ -131,7 +131,7 @@ void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
     if (const auto Media = Media_Analyse(Stream_Kind::Video, u"Clip", u""))
     {
         Stream_Import_All(*Media);
-        Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Source", Media_Name);
+        Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Source", Media_Name);
     }
     else if (!Media_Name.empty())
         Video_Missing_Set(Stream_Create(Stream_Kind::Video));
@@ -220,7 +220,7 @@ void File_P2_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
     };
     for (const auto& Note : Notes)
         if (const auto Text = Text_Of(*Metadata, {Note.Parent, Note.Element}); !Text.empty())
-            Stream_Field_Set_Named(Stream_Kind::General, 0, Note.Field, Text);
+            Stream_Field_Set_Named({Stream_Kind::General, 0}, Note.Field, Text);
 }
 
 void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
@@ -246,8 +246,8 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
         Video_Missing_Set(Pos);
         return;
     }
-    Stream_Import_One(*Media, Stream_Kind::Video, Pos);
-    Stream_Field_Set_Named(Stream_Kind::Video, Pos, u"Source", Media_Name);
+    Stream_Import_One(*Media, {Stream_Kind::Video, Pos});
+    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source", Media_Name);
     const auto Commercial = Media->Field_By_Name(Stream_Kind::General, 0, u"Format_Commercial_IfAny");
     if (Commercial.empty())
         return;
@@ -264,6 +264,6 @@ void File_P2_Clip::Audio_Read()
     const auto Media = Media_Analyse(Stream_Kind::Audio, u"AUDIO", (Number.size() < 2 ? u"0" : u"") + Number);
     if (!Media)
         return;
-    Stream_Import_One(*Media, Stream_Kind::Audio, Pos);
-    Stream_Field_Set_Named(Stream_Kind::Audio, Pos, u"Source", Media_Name);
+    Stream_Import_One(*Media, {Stream_Kind::Audio, Pos});
+    Stream_Field_Set_Named({Stream_Kind::Audio, Pos}, u"Source", Media_Name);
 }

@@ -386,7 +386,7 @@ void File_Gxf::Streams_Conclude()
         const uint64_t Promised = (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1);
         for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Video); Pos++)
         {
-            const auto Found = Stream_Field_Get_Named(Stream_Kind::Video, Pos, u"FrameCount_Speed").UInt64_Parse();
+            const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Pos}, u"FrameCount_Speed").UInt64_Parse();
             if (Found || (!Pos && Stream_Field_Get(Pos, Video_FrameCount).empty()))
                 Stream_Field_Set(Pos, Video_FrameCount, std::max(Promised, Found), Field_Write::Replace);
         }
@@ -441,9 +441,9 @@ void File_Gxf::Track_Finish(size_t Id)
     }
     if (Kind_Current == Stream_Kind::None)
         return;
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, u"ID", Id, Field_Write::Replace);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Id, Field_Write::Replace);
     if (!Track.Name.empty())
-        Stream_Field_Set_Named(Kind_Current, Pos_Current, u"Title", Track.Name);
+        Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Title", Track.Name);
 }
 
 void File_Gxf::Sound_Describe(const Gxf_Track& Track)
@@ -472,9 +472,9 @@ void File_Gxf::Captions_Describe(size_t Count)
         if (!Is_Subparser)
             Stream_Field_Set(Pos, Text_MuxingMode_MoreInfo, Muxed_Text(Video));
         const Text_String Id =
-            Text_String::Number_Make(Ancillary_Track) + u"-" + Stream_Field_Get_Named(Stream_Kind::Text, Pos, u"ID");
+            Text_String::Number_Make(Ancillary_Track) + u"-" + Stream_Field_Get_Named({Stream_Kind::Text, Pos}, u"ID");
         for (const std::u16string_view Name : {u"ID", u"ID/String"})
-            Stream_Field_Set_Named(Stream_Kind::Text, Pos, Name, Id, Field_Write::Replace);
+            Stream_Field_Set_Named({Stream_Kind::Text, Pos}, Name, Id, Field_Write::Replace);
         const Text_String Delay = Stream_Field_Get(Video, Video_Delay);
         if (!Delay.empty())
             Stream_Field_Set(Pos, Text_Delay, Delay, Field_Write::Replace);

@@ -123,11 +123,11 @@ private:
     Essence* Essence_Only() { return Essences.size() == 1 ? &Essences.begin()->second : nullptr; }
     Essence* Essence_Described(const std::vector<const Mxf_Set*>& Tracks, const Mxf_Set& Descriptor);
     void Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& Description);
-    void Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description);
+    void Duration_Set(Stream_Place Place, const Mxf_Set& Description);
     const Text_String& Address_Resolve(const Text_String& Address);
     void External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks);
     void Muxed_Streams_Conclude(const Essence& Track);
-    void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos);
+    void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Place Place);
     void Preface_Conclude();
     void Commercial_Name_Conclude();
 

@@ -53,7 +53,7 @@ void File_Mxf::Streams_Conclude()
     if (const auto* const Only = Essence_Only();
         Only && Only->Pos != Stream_None && Only->Size <= Input_Size && Only->Size >= Input_Size / 50 * 49 &&
         Stream_Count_Query(Stream_Kind::Video) + Stream_Count_Query(Stream_Kind::Audio) == 1)
-        Stream_Field_Set_Named(Only->Kind, Only->Pos, u"StreamSize", Only->Size);
+        Stream_Field_Set_Named({Only->Kind, Only->Pos}, u"StreamSize", Only->Size);
     Preface_Conclude();
     if (!External_Sizes.empty())
     {
@@ -114,7 +114,7 @@ void File_Mxf::Package_Conclude(const Mxf_Set& Package)
     }
     for (const auto* const Descriptor : Descriptors_Find(Package))
         if (const auto* const Found = Essence_Described(Tracks, *Descriptor))
-            Descriptor_Apply(*Descriptor, Found->Kind, Found->Pos);
+            Descriptor_Apply(*Descriptor, {Found->Kind, Found->Pos});
         else if (Descriptor->Kind() != Stream_Kind::None && !Descriptor->Locators.empty())
             External_Conclude(*Descriptor, Tracks);
 }
@@ -159,8 +159,8 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
     const auto Track = std::ranges::find(Tracks, Descriptor.Track_Id, &Mxf_Set::Track_Id);
     if (Track != Tracks.end())
     {
-        Stream_Field_Set_Named(Kind, Pos, u"ID", Descriptor.Track_Id);
-        Duration_Set(Kind, Pos, **Track);
+        Stream_Field_Set_Named({Kind, Pos}, u"ID", Descriptor.Track_Id);
+        Duration_Set({Kind, Pos}, **Track);
     }
     // Only one track of DV is analysed, here or in another file.
     bool May_Be_Dv = Kind == Stream_Kind::Video && std::ranges::none_of(std::views::values(Essences), &Essence::Is_Dv);
@@ -172,22 +172,23 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         const auto& Name = Address_Resolve(Locator->Address);
         if (Name.empty())
             continue;
-        const auto Found = Media_File_Merge(*this, *Settings, Name, true, Kind, Pos, May_Be_Dv);
+        const auto Found = Media_File_Merge(*this, *Settings, Name, true, {Kind, Pos}, May_Be_Dv);
         if (!Found.Is_Found)
             continue;
         Is_Found = true;
-        Stream_Field_Erase_Named(Kind, Pos, u"Source_Info");
+        Stream_Field_Erase_Named({Kind, Pos}, u"Source_Info");
         External_Sizes[Name] = Found.Size;
         if (Found.Format == u"MXF")
-            Stream_Field_Set_Named(Kind, Pos, u"MuxingMode", Found.Format, Replace);
+            Stream_Field_Set_Named({Kind, Pos}, u"MuxingMode", Found.Format, Replace);
         break;
     }
     if (!Is_Found)
     {
-        Stream_Field_Set_Named(Kind, Pos, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
-        Stream_Field_Set_Named(Kind, Pos, u"Source_Info", u"Missing", Replace);
+        Stream_Field_Set_Named(
+            {Kind, Pos}, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
+        Stream_Field_Set_Named({Kind, Pos}, u"Source_Info", u"Missing", Replace);
     }
-    Descriptor_Apply(Descriptor, Kind, Pos);
+    Descriptor_Apply(Descriptor, {Kind, Pos});
 }
 
 /// Null when the essence isn't in this file.
@@ -212,15 +213,15 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     if (Track.Pos == Stream_None)
         return;
     const bool Has_Id = Description.Track_Id != Mxf_Set::None;
-    Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID", Has_Id ? Description.Track_Id : Number);
+    Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"ID", Has_Id ? Description.Track_Id : Number);
     if (!Has_Id)
-        Stream_Field_Set_Named(Track.Kind, Track.Pos, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
+        Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
     if (Track.Is_Dv && Description.Edit_Rate > 0)
         Stream_Field_Set(Track.Pos, Video_FrameRate, Description.Edit_Rate);
-    Subparser_Stream_Merge(Parser, Track.Kind, 0, Track.Pos);
-    if (Stream_Field_Get_Named(Track.Kind, Track.Pos, u"Format").empty())
-        Stream_Field_Set_Named(Track.Kind, Track.Pos, u"Format", Track.Format);
-    Duration_Set(Track.Kind, Track.Pos, Description);
+    Subparser_Stream_Merge(Parser, {Track.Kind, Track.Pos});
+    if (Stream_Field_Get_Named({Track.Kind, Track.Pos}, u"Format").empty())
+        Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"Format", Track.Format);
+    Duration_Set({Track.Kind, Track.Pos}, Description);
     const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Track.Elements > 1;
     if ((Track.Is_Dv || Is_Constant) && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
@@ -234,17 +235,18 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
 }
 
 /// As the track promises it, which may be more than there is, or less when a recording was interrupted.
-void File_Mxf::Duration_Set(Stream_Kind Kind, size_t Pos, const Mxf_Set& Description)
+void File_Mxf::Duration_Set(Stream_Place Place, const Mxf_Set& Description)
 {
+    const auto [Kind, Pos] = Place;
     const auto* const Sequence = Set_Find(Description.Link);
     const bool Is_Known = Sequence && Sequence->Duration != Mxf_Set::Duration_Unknown;
     auto Duration = Is_Known ? Sequence->Duration : 0;
     if (Kind == Stream_Kind::Video)
-        Duration = std::max(Duration, Stream_Field_Get_Named(Kind, Pos, u"FrameCount_Speed").UInt64_Parse());
+        Duration = std::max(Duration, Stream_Field_Get_Named(Place, u"FrameCount_Speed").UInt64_Parse());
     if (Duration && Kind == Stream_Kind::Video)
         Stream_Field_Set(Pos, Video_FrameCount, Duration, Replace);
     if (Duration && Description.Edit_Rate > 0)
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Duration),
+        Stream_Field_Set(Place, Generic_Field::Duration,
             Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
 }
 
@@ -258,17 +260,18 @@ void File_Mxf::Muxed_Streams_Conclude(const Essence& Track)
         for (size_t Parser_Pos = 0; Parser_Pos < Parser->Stream_Count_Query(Kind); Parser_Pos++)
         {
             const auto Pos = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, Kind, Parser_Pos, Pos);
-            Muxed_Stream_Describe(*this, Kind, Pos, Track.Pos);
+            Subparser_Stream_Merge(Parser, {Kind, Pos}, Parser_Pos);
+            Muxed_Stream_Describe(*this, {Kind, Pos}, Track.Pos);
         }
 }
 
 /// Adds what the stream itself doesn't tell.
-void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, size_t Pos)
+void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Place Place)
 {
+    const auto Pos = Place.Pos;
     const auto Set = [&](std::u16string_view Name, const Field_Value& Value, bool Is_Known = true) {
-        if (Is_Known && !Value.Text.empty() && Stream_Field_Get_Named(Kind, Pos, Name).empty())
-            Stream_Field_Set_Named(Kind, Pos, Name, Value);
+        if (Is_Known && !Value.Text.empty() && Stream_Field_Get_Named(Place, Name).empty())
+            Stream_Field_Set_Named(Place, Name, Value);
     };
     const auto Coding = Mxf_Coding_Find(Descriptor.Coding);
     Set(u"Format", Coding.Format);
@@ -277,7 +280,7 @@ void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Kind Kind, siz
     if (Descriptor.Duration != Mxf_Set::Duration_Unknown && Descriptor.Edit_Rate > 0)
         Set(u"Duration",
             Text_String::Number_Make(static_cast<double>(Descriptor.Duration) * 1000 / Descriptor.Edit_Rate, 0));
-    if (Kind == Stream_Kind::Audio)
+    if (Place.Kind == Stream_Kind::Audio)
     {
         Set(u"SamplingRate", Text_String::Number_Make(Descriptor.Sampling_Rate, 0), Descriptor.Sampling_Rate > 0);
         Set(u"Channel(s)", Descriptor.Channels, Descriptor.Channels);

@@ -272,7 +272,7 @@ File__Analyze* File_Mpeg4::Track_Parser_Set(std::unique_ptr<File__Analyze> Parse
 
 void File_Mpeg4::Field_Set(std::u16string_view Name, const Field_Value& Value, Field_Write Write)
 {
-    Stream_Field_Set_Named(Kind_Current, Pos_Current, Name, Value, Write);
+    Stream_Field_Set_Named({Kind_Current, Pos_Current}, Name, Value, Write);
 }
 
 void File_Mpeg4::Field_Set(Generic_Field Field, const Field_Value& Value, Field_Write Write)

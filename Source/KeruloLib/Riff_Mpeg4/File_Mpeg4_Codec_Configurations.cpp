@@ -31,9 +31,9 @@ void File_Mpeg4::Descriptors_Parse()
     Subparser_Feed_Rest(&Parser);
     Parser.Parse_Finish();
     // The sample entry stands for AAC; not all codecs have a family that would replace its own.
-    if (!Parser.Stream_Field_Get_Named(Kind_Current, 0, u"Codec").empty())
-        Stream_Field_Erase_Named(Kind_Current, Pos_Current, u"Codec/Family");
-    Subparser_Stream_Merge(&Parser, Kind_Current, 0, Pos_Current);
+    if (!Parser.Stream_Field_Get_Named({Kind_Current, 0}, u"Codec").empty())
+        Stream_Field_Erase_Named({Kind_Current, Pos_Current}, u"Codec/Family");
+    Subparser_Stream_Merge(&Parser, {Kind_Current, Pos_Current});
     Audio_Resolution_Tidy(*this, Pos_Current);
     if (!Parser.Es_Parser)
         return;

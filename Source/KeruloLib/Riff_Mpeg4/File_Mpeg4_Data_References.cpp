@@ -90,7 +90,7 @@ void File_Mpeg4::Track_File_Merge(const Track_Record& Track)
         return Other.second.Stream.Kind == Stream_Kind::Audio && Other.second.File_Name == Track.File_Name;
     });
     const auto Found = Media_File_Merge(
-        *this, *Settings, Track.File_Name, Track.File_Is_Reachable, Kind, Pos, Is_Dv, static_cast<size_t>(Sounds));
+        *this, *Settings, Track.File_Name, Track.File_Is_Reachable, {Kind, Pos}, Is_Dv, static_cast<size_t>(Sounds));
     if (Found.Is_Found)
         Referenced_Sizes[Track.File_Name] = Found.Size;
 }

@@ -232,7 +232,7 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
     if (Es_Parser_Kept && (Kind_Current != Audio || Object_Type != Object_Type_Mpeg4_Audio))
         return;
     Es_Parser->Parse_Finish();
-    Subparser_Stream_Merge(Es_Parser.get(), Kind_Current, 0, Pos_Current);
+    Subparser_Stream_Merge(Es_Parser.get(), {Kind_Current, Pos_Current});
     Es_Parser.reset();
 }
 

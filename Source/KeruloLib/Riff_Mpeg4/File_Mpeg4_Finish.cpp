@@ -26,7 +26,7 @@ void File_Mpeg4::Streams_Conclude()
     {
         Kind_Current = Stream_Kind::Video;
         Pos_Current = Track_Current().Stream.Pos;
-        Frame_Count_Raise(Stream_Field_Get_Named(Kind_Current, Pos_Current, u"FrameCount_Speed").UInt64_Parse());
+        Frame_Count_Raise(Stream_Field_Get_Named({Kind_Current, Pos_Current}, u"FrameCount_Speed").UInt64_Parse());
     }
     Tracks.clear();
 
@@ -75,7 +75,7 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
     const auto Duration_Field = Generic_Field_Index(Kind, Generic_Field::Duration);
     const auto Duration = Stream_Field_Get(Pos, Duration_Field);
-    Subparser_Stream_Merge(Parser, Kind, 0, Pos);
+    Subparser_Stream_Merge(Parser, {Kind, Pos});
     if (!Duration.empty() && Library_Settings::Get().ParseSpeed_Read() < 1)
         Stream_Field_Set(Pos, Duration_Field, Duration, Replace); // the parser saw the first samples only
     if (Kind == Stream_Kind::Audio)
@@ -89,7 +89,7 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
     {
         // Those of its one sample.
         Stream_Field_Erase(Pos, Menu_Duration);
-        Stream_Field_Erase_Named(Stream_Kind::Menu, Pos, u"StreamSize");
+        Stream_Field_Erase_Named({Stream_Kind::Menu, Pos}, u"StreamSize");
     }
 }
 
@@ -104,7 +104,7 @@ void File_Mpeg4::Delays_To_Video_Correct()
     const auto Video_Edit = Video->second.Edit_Delay;
     const auto Is_Edit = [this](const Track_Record& Track) {
         const auto [Kind, Pos] = Track.Stream;
-        return Stream_Field_Get_Named(Kind, Pos, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
+        return Stream_Field_Get_Named({Kind, Pos}, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
     };
     if (Stream_Field_Get(0, Video_Delay).empty() || Is_Edit(Video->second))
         return;
@@ -116,9 +116,9 @@ void File_Mpeg4::Delays_To_Video_Correct()
         const auto Difference = static_cast<int64_t>(Track.Edit_Delay - Video_Edit);
         for (const auto Name : {u"Video_Delay", u"Video0_Delay"})
             if (Difference)
-                Stream_Field_Set_Named(Kind, Pos, Name, Difference, Replace);
+                Stream_Field_Set_Named({Kind, Pos}, Name, Difference, Replace);
             else
-                Stream_Field_Erase_Named(Kind, Pos, Name);
+                Stream_Field_Erase_Named({Kind, Pos}, Name);
     }
 }
 
@@ -130,8 +130,8 @@ void File_Mpeg4::Delay_Keep(size_t Video_Pos, const Text_String& Delay)
     const auto Current_Delay = Stream_Field_Get(Video_Pos, Video_Delay);
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
-            if (Stream_Field_Get_Named(Kind, Pos, u"MuxingMode_MoreInfo") == Muxed_Text(Video_Pos))
-                Stream_Field_Set_Named(Kind, Pos, u"Delay", Current_Delay, Replace);
+            if (Stream_Field_Get_Named({Kind, Pos}, u"MuxingMode_MoreInfo") == Muxed_Text(Video_Pos))
+                Stream_Field_Set_Named({Kind, Pos}, u"Delay", Current_Delay, Replace);
 }
 
 void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
@@ -141,8 +141,8 @@ void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
         {
             Stream_Create(Stream_Kind::None);
             const auto Muxed_Pos = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, Kind, Pos, Muxed_Pos);
-            Muxed_Stream_Describe(*this, Kind, Muxed_Pos, Video_Pos);
+            Subparser_Stream_Merge(Parser, {Kind, Muxed_Pos}, Pos);
+            Muxed_Stream_Describe(*this, {Kind, Muxed_Pos}, Video_Pos);
         }
 }
 

@@ -29,7 +29,7 @@ void File_Mpeg4::File_Type_Read()
     if (std::ranges::count(Brands, Element_Code("caqv").Value))
         Stream_Field_Set(General_Encoded_Application, u"Casio Digital Camera");
     const auto Brand = Text_String::FourCC_Make(Brands[0]);
-    Codec_Id_Fill(Brand, Stream_Kind::General, 0, CodecID_Family::Mpeg4);
+    Codec_Id_Fill(Brand, {Stream_Kind::General, 0}, CodecID_Family::Mpeg4);
     if (Stream_Field_Get(General_Format) == Brand)
         Stream_Field_Set(General_Format, u"MPEG-4", Field_Write::Replace); // one of the many without a row
 }
@@ -38,7 +38,7 @@ void File_Mpeg4::File_Type_Read()
 void File_Mpeg4::Image_Data_Read()
 {
     Format_Accept(u"MPEG-4");
-    Codec_Id_Fill(u"QTI", Stream_Kind::General, 0, CodecID_Family::Mpeg4);
+    Codec_Id_Fill(u"QTI", {Stream_Kind::General, 0}, CodecID_Family::Mpeg4);
 }
 
 void File_Mpeg4::Jpeg2000_Codestream_Read()
@@ -58,7 +58,7 @@ void File_Mpeg4::Jpeg2000_Codestream_Read()
 void File_Mpeg4::Package_Read()
 {
     Format_Accept(u"MPEG-4");
-    Codec_Id_Fill(u"QTCA", Stream_Kind::General, 0, CodecID_Family::Mpeg4);
+    Codec_Id_Fill(u"QTCA", {Stream_Kind::General, 0}, CodecID_Family::Mpeg4);
 }
 
 // ---- The movie
@@ -110,7 +110,7 @@ void File_Mpeg4::Inflated_Movie_Read(const uint8_t* Data, size_t Size)
     std::array<size_t, Stream_Kind_Count> Streams_Before;
     for (size_t Kind = 0; Kind < Stream_Kind_Count; Kind++)
         Streams_Before[Kind] = Stream_Count_Query(Stream_Kind(Kind));
-    Subparser_Stream_Merge(&Reader, Stream_Kind::General, 0, 0);
+    Subparser_Stream_Merge(&Reader, {Stream_Kind::General, 0});
     Subparser_Streams_Merge(&Reader);
     Stream_Field_Set(General_Format_Settings, u"Compressed header");
 
@@ -283,7 +283,7 @@ void File_Mpeg4::Handler_Read()
         break;
     case Element_Code("subp").Value:
         Stream_Select(Stream_Kind::Text);
-        Codec_Id_Fill(u"subp", Stream_Kind::Text, Pos_Current, CodecID_Family::Mpeg4);
+        Codec_Id_Fill(u"subp", {Stream_Kind::Text, Pos_Current}, CodecID_Family::Mpeg4);
         Stream_Field_Set(Text_Codec, u"subp");
         break;
     default:

@@ -72,7 +72,7 @@ bool File_Mpeg4::Atoms_Follow() const
 void File_Mpeg4::Codec_Set(const Text_String& Code, bool Is_Described_Elsewhere)
 {
     if (!Is_Described_Elsewhere)
-        Codec_Id_Fill(Code, Kind_Current, Pos_Current, CodecID_Family::Mpeg4);
+        Codec_Id_Fill(Code, {Kind_Current, Pos_Current}, CodecID_Family::Mpeg4);
     Field_Set(Generic_Field::Codec, Code, Replace);
     Field_Set(Generic_Field::Codec_CC, Code, Replace);
     if (Code == u"drms")
@@ -216,7 +216,7 @@ void File_Mpeg4::Sample_Entry_Audio()
 void File_Mpeg4::Wave_Codec_Set(uint16_t Tag)
 {
     const auto Text = Text_String::Number_Make(Tag, 16);
-    Codec_Id_Fill(Text, Stream_Kind::Audio, Pos_Current, CodecID_Family::Riff);
+    Codec_Id_Fill(Text, {Stream_Kind::Audio, Pos_Current}, CodecID_Family::Riff);
     Stream_Field_Set(Audio_Codec, Text, Replace);
     Stream_Field_Set(Audio_Codec_CC, Text, Replace);
 }
@@ -228,7 +228,7 @@ void File_Mpeg4::Sample_Entry_Text()
     if (!Sample_Entry_Begin() || Kind_Current != Stream_Kind::Text)
         return;
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
-    Codec_Id_Fill(Code, Stream_Kind::Text, Pos_Current, CodecID_Family::Mpeg4);
+    Codec_Id_Fill(Code, {Stream_Kind::Text, Pos_Current}, CodecID_Family::Mpeg4);
     Stream_Field_Set(Text_Codec, Code, Replace);
 }
 

@@ -116,7 +116,7 @@ void File_Mpeg4::User_Data_Text_Read()
         return;
     const auto Code = static_cast<uint32_t>(Span_Code);
     const auto Name = User_Field_Name(Code);
-    if (Name.empty() || !Stream_Field_Get_Named(Stream_Kind::General, 0, Name).empty())
+    if (Name.empty() || !Stream_Field_Get_Named({Stream_Kind::General, 0}, Name).empty())
         return;
 
     const auto* Known = Code_Name_Find(Code);
@@ -177,7 +177,7 @@ void File_Mpeg4::Chapter_List_Read()
         const auto Title = Text_Read(Buffer_Read_Int8());
         if (!Span_Is_Healthy())
             break;
-        Stream_Field_Set_Named(Stream_Kind::Menu, Pos, Text_String::Duration_Make(Start / Units_Per_Ms), Title);
+        Stream_Field_Set_Named({Stream_Kind::Menu, Pos}, Text_String::Duration_Make(Start / Units_Per_Ms), Title);
     }
     Edge_Set(Menu_Chapters_Pos_End);
 }

@@ -210,7 +210,7 @@ private:
     void Ds64_Read();
     void Bext_Read();
     /// Describes a stream by what a parser of its own finds in the rest of the chunk.
-    void Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Kind, size_t Pos);
+    void Payload_Describe(std::u16string_view Parser_Name, Stream_Place Place);
 
     bool Wave_Unfinished = false; ///< the file goes on behind the end that its header gives
     uint64_t Ds64_Data_Size = Unknown;

@@ -123,9 +123,9 @@ void File_Riff::Stream_Format_Dispatch()
     if (Stream.Kind == Stream_Kind::Video && Stream.Frame_Rate > 0)
         Stream_Field_Set(Stream.Pos, Video_FrameRate, Stream.Frame_Rate);
     if (Stream.Kind == Stream_Kind::Text && Stream.Width > 0)
-        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Width", Stream.Width, Field_Write::Replace);
+        Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Width", Stream.Width, Field_Write::Replace);
     if (Stream.Kind == Stream_Kind::Text && Stream.Height > 0)
-        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Height", Stream.Height, Field_Write::Replace);
+        Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Height", Stream.Height, Field_Write::Replace);
 }
 
 void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
@@ -165,7 +165,7 @@ void File_Riff::Stream_Format_Video()
 
     if (Is_Text)
         Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
-    Format.Describe(*this, Kind, Pos);
+    Format.Describe(*this, {Kind, Pos});
     auto& Stream = Stream_Current();
     Stream.Parser = Bitmap_Parser_Make(*this, Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
     Stream.Is_Dv = Stream.Parser && Format.Format() == u"DV";
@@ -202,5 +202,5 @@ void File_Riff::Stream_Name_Read()
 {
     const auto& Stream = Stream_Current();
     if (Stream.Kind != Stream_Kind::None && Tag_Is_Wanted())
-        Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"Title", Buffer_Read_Text_Local(Span_Left()));
+        Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Title", Buffer_Read_Text_Local(Span_Left()));
 }

@@ -145,7 +145,7 @@ Riff_Stream_Record* File_Riff::Dv_Stream_Make(uint64_t Code)
         Stream.Pos = Stream_Create(Stream_Kind::Video);
         Stream.Kind = Stream_Kind::Video;
     }
-    Stream.Parser = Codec_Parser_Make(*this, Stream_Kind::Video, Stream.Pos, u"DV", {});
+    Stream.Parser = Codec_Parser_Make(*this, {Stream_Kind::Video, Stream.Pos}, u"DV", {});
     Stream.Is_Dv = true;
     Subparser_Open(Stream.Parser.get(), Input_Size);
     Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos, Is_Listed);

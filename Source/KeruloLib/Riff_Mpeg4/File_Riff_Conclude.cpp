@@ -8,7 +8,7 @@
 
 void File_Riff::Streams_Conclude()
 {
-    Subparser_Stream_Merge(Id3v2_Parser.get(), Stream_Kind::General, 0, 0);
+    Subparser_Stream_Merge(Id3v2_Parser.get(), {Stream_Kind::General, 0});
     if (Rf64)
         Stream_Field_Set(General_Format_Profile, u"RF64");
     if (const auto Sampling_Rate = Stream_Field_Get(0, Audio_SamplingRate).UInt64_Parse();
@@ -101,9 +101,9 @@ void File_Riff::Parser_Conclude(Riff_Stream_Record& Stream)
 
     Stream.Parser->Finish_Held = false;
     Stream.Parser->Parse_Finish();
-    Subparser_Stream_Merge(Stream.Parser.get(), Stream.Kind, 0, Stream.Pos);
+    Subparser_Stream_Merge(Stream.Parser.get(), {Stream.Kind, Stream.Pos});
     const auto Number = static_cast<size_t>(&Stream - Stream_Records.data());
-    Stream_Field_Set_Named(Stream.Kind, Stream.Pos, u"ID", Number, Field_Write::Replace);
+    Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"ID", Number, Field_Write::Replace);
     Stream_Field_Set(Stream.Pos, Size_Field, Size, Field_Write::Replace);
     if (!Codec.empty())
         Stream_Field_Set(Stream.Pos, Video_Codec, Codec, Field_Write::Replace);
@@ -155,8 +155,8 @@ void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
     for (size_t Child_Pos = 0; Child_Pos < Count; Child_Pos++)
     {
         const auto Pos = Stream_Create(Kind);
-        Subparser_Stream_Merge(&Parser, Kind, Child_Pos, Pos);
-        Muxed_Stream_Describe(*this, Kind, Pos, Stream.Pos);
+        Subparser_Stream_Merge(&Parser, {Kind, Pos}, Child_Pos);
+        Muxed_Stream_Describe(*this, {Kind, Pos}, Stream.Pos);
     }
 }
 
@@ -226,7 +226,7 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
 /// Several places tell it, and one of them alone may be damaged, old, or that of the first part of the file.
 void File_Riff::Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed)
 {
-    const auto Found = Stream_Field_Get_Named(Stream.Kind, Stream.Pos, u"FrameCount_Speed").UInt64_Parse();
+    const auto Found = Stream_Field_Get_Named({Stream.Kind, Stream.Pos}, u"FrameCount_Speed").UInt64_Parse();
     if (!Found)
         return;
     // Who can't go back to the header leaves a number there that no recording has.

@@ -32,7 +32,7 @@ void File_Riff::Aiff_Comm_Read()
     else
     {
         const auto Codec = Text_String::FourCC_Make(Buffer_Read_Int32BE());
-        Codec_Id_Fill(Codec, Stream_Kind::Audio, 0, CodecID_Family::Mpeg4);
+        Codec_Id_Fill(Codec, {Stream_Kind::Audio, 0}, CodecID_Family::Mpeg4);
         Stream_Field_Set(0, Audio_Codec, Codec);
         if (Codec == u"ima4")
             Frames *= 64; // it counts packets
@@ -110,7 +110,7 @@ void File_Riff::Cmjp_Form_Read()
         return;
     const auto Pos = Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Pos, Video_StreamSize, Payload_Left());
-    Payload_Describe(u"Mjpeg", Stream_Kind::Video, Pos);
+    Payload_Describe(u"Mjpeg", {Stream_Kind::Video, Pos});
 }
 
 void File_Riff::Menu_Form_Read()
@@ -124,7 +124,7 @@ void File_Riff::Menu_Form_Read()
 
 void File_Riff::Rmp3_Data_Read()
 {
-    Payload_Describe(u"Mpega", Stream_Kind::Audio, 0);
+    Payload_Describe(u"Mpega", {Stream_Kind::Audio, 0});
 }
 
 void File_Riff::Qlcm_Fmt_Read()
@@ -236,7 +236,7 @@ void File_Riff::Smv_Block_Read()
     const auto Size = Buffer_Read_Int24LE();
     {
         const Span_Narrow Picture(*this, std::min<size_t>(Size, Span_Left()));
-        Payload_Describe(u"Mjpeg", Stream_Kind::Video, 0);
+        Payload_Describe(u"Mjpeg", {Stream_Kind::Video, 0});
     }
     const auto Target = Span_End_At(1) + uint64_t{Smv_Block_Count - 1} * Smv_Block_Size;
     Smv_Block_Size = 0;

@@ -93,7 +93,7 @@ Text_String Junk_Writer(const std::string& Payload)
 void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& Value)
 {
     if (!Value.empty())
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value, Field_Write::Replace);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value, Field_Write::Replace);
 }
 
 void File_Riff::Info_Tag_Read()
@@ -127,7 +127,7 @@ void File_Riff::Info_Tag_Read()
 
 void File_Riff::Info_Id3_Read()
 {
-    Payload_Describe(u"Id3", Stream_Kind::General, 0);
+    Payload_Describe(u"Id3", {Stream_Kind::General, 0});
 }
 
 /// Only the first of several. It counts more than the other chunks, whether they come before or after it.
@@ -213,7 +213,7 @@ void File_Riff::W3di_Read()
     Stream_Field_Set(General_Track, Texts[0]);
     Stream_Field_Set(General_Performer, Texts[1]);
     Stream_Field_Set(General_Album, Texts[2]);
-    Stream_Field_Set_Named(Stream_Kind::General, 0, u"Unknown", Texts[3]);
+    Stream_Field_Set_Named({Stream_Kind::General, 0}, u"Unknown", Texts[3]);
     Stream_Field_Set(General_Genre, Texts[4]);
     Stream_Field_Set(General_Comment, Texts[5]);
     Stream_Field_Set(General_Track_Position, Position);

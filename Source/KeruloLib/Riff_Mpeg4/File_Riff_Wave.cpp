@@ -43,7 +43,7 @@ void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& F
     else if (Format == u"Vorbis" && Codec != u"566F")
         Parser = Parser_Make(u"Ogg");
     else
-        Parser = Codec_Parser_Make(*this, Stream_Kind::Audio, Pos, Format, Codec);
+        Parser = Codec_Parser_Make(*this, {Stream_Kind::Audio, Pos}, Format, Codec);
     if (Parser)
     {
         Parser->Finish_Held = true;
@@ -59,7 +59,7 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     {
         // The configuration may hold another such header, that one a configuration, and so on.
         if (!Is_Subparser)
-            Payload_Describe(u"Mpeg4_AudioSpecificConfig", Stream_Kind::Audio, Pos);
+            Payload_Describe(u"Mpeg4_AudioSpecificConfig", {Stream_Kind::Audio, Pos});
     }
     else if (Codec == u"566F")
         Audio_Vorbis_Headers_Read(Pos);
@@ -79,7 +79,7 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
 /// The header packets of Vorbis, behind their sizes.
 void File_Riff::Audio_Vorbis_Headers_Read(size_t Pos)
 {
-    Payload_Describe(u"Ogg_Laced", Stream_Kind::Audio, Pos);
+    Payload_Describe(u"Ogg_Laced", {Stream_Kind::Audio, Pos});
     Stream_Field_Erase(Pos, Audio_Resolution);
 }
 
@@ -95,7 +95,7 @@ void File_Riff::Audio_Flac_Config_Read(size_t Pos)
     Subparser_Feed_Buffer(Parser.get(), Begin, std::size(Begin));
     Subparser_Feed_Rest(Parser.get());
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser.get(), Stream_Kind::Audio, 0, Pos);
+    Subparser_Stream_Merge(Parser.get(), {Stream_Kind::Audio, Pos});
     Stream_Field_Erase(Pos, Audio_BitRate);
 }
 
@@ -109,10 +109,10 @@ void File_Riff::Audio_Vorbis_Stream_Read(size_t Pos)
     Subparser_Feed_Rest(Parser);
     Parser->Finish_Held = false;
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser, Stream_Kind::Audio, 0, Pos);
+    Subparser_Stream_Merge(Parser, {Stream_Kind::Audio, Pos});
 }
 
-void File_Riff::Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Kind, size_t Pos)
+void File_Riff::Payload_Describe(std::u16string_view Parser_Name, Stream_Place Place)
 {
     const auto Parser = Parser_Make(Parser_Name);
     if (!Parser)
@@ -120,7 +120,7 @@ void File_Riff::Payload_Describe(std::u16string_view Parser_Name, Stream_Kind Ki
     Subparser_Open(Parser.get(), Input_Size);
     Subparser_Feed_Rest(Parser.get());
     Parser->Parse_Finish();
-    Subparser_Stream_Merge(Parser.get(), Kind, 0, Pos);
+    Subparser_Stream_Merge(Parser.get(), Place);
 }
 
 // ---- WAVE and Wave64

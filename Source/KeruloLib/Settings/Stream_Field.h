@@ -25,6 +25,15 @@ constexpr size_t Index_Of(Stream_Kind Kind)
 /// Position of a stream within its kind, counted from 0; -1 stands for none, and as a position to count for "all".
 inline constexpr size_t Stream_None = Text_None;
 
+/// A stream of a parser, or none.
+struct Stream_Place
+{
+    Stream_Kind Kind = Stream_Kind::None;
+    size_t Pos = Stream_None;
+
+    explicit constexpr operator bool() const { return Pos != Stream_None; }
+};
+
 /// The texts of a field: 1 is the stream's value, the others come from the field's definition.
 enum class Field_Info : uint8_t
 {

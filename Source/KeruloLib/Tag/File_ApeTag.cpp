@@ -104,9 +104,9 @@ void File_ApeTag::Item_Set(const Text_String& Value)
     else if (Item_Key == u"DISK")
         Position_Set(General_Part_Position, General_Part_Position_Total, Value);
     else if (Item_Key == u"MP3GAIN_MINMAX")
-        Stream_Field_Set_Named(Stream_Kind::Audio, 0, u"MP3Gain, Min/Max", Value);
+        Stream_Field_Set_Named({Stream_Kind::Audio, 0}, u"MP3Gain, Min/Max", Value);
     else if (Item_Key == u"MP3GAIN_UNDO")
-        Stream_Field_Set_Named(Stream_Kind::Audio, 0, u"MP3Gain, Undo", Value);
+        Stream_Field_Set_Named({Stream_Kind::Audio, 0}, u"MP3Gain, Undo", Value);
     else if (Item_Key == u"REPLAYGAIN_TRACK_GAIN")
         Stream_Field_Set(
             0, Audio_ReplayGain_Gain, Text_String::Number_Make(Value.Float64_Parse(), 2), Field_Write::Replace);
@@ -114,7 +114,7 @@ void File_ApeTag::Item_Set(const Text_String& Value)
         Stream_Field_Set(
             0, Audio_ReplayGain_Peak, Text_String::Number_Make(Value.Float64_Parse(), 6), Field_Write::Replace);
     else if (Tag_Name_Is_Free(Item_Key))
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Item_Key, Value);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Item_Key, Value);
 }
 
 /// "3/12" is the third of twelve.

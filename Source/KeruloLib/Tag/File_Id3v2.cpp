@@ -441,14 +441,14 @@ void File_Id3v2::Value_Set(const Text_String& Value)
     if (Frame->Field_Name.empty())
         Stream_Field_Set(0, Frame->Field, Value);
     else
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Frame->Field_Name, Value);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Frame->Field_Name, Value);
 }
 
 /// The file itself names the field.
 void File_Id3v2::Described_Set(const Text_String& Description, const Text_String& Value)
 {
     if (!Value.empty() && Tag_Name_Is_Free(Description) && Tag_Is_Wanted())
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Description, Value);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Description, Value);
 }
 
 // ---- Frames

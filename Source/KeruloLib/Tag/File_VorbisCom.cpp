@@ -212,7 +212,7 @@ void File_VorbisCom::Encoder_Set(const Text_String& Vendor)
         {u"Encoded_Library/Date", Found.Date},
     };
     for (const auto& [Name, Value] : Fields)
-        Stream_Field_Set_Named(Kind_Track, 0, Name, Value);
+        Stream_Field_Set_Named({Kind_Track, 0}, Name, Value);
 }
 
 void File_VorbisCom::Span_Header_Read()
@@ -238,8 +238,8 @@ void File_VorbisCom::Comment_Set(const Text_String& Name, const Text_String& Val
         return;
     if (Key == u"ENSEMBLE")
     {
-        if (Value != Stream_Field_Get_Named(Kind_Tags, 0, u"Performer"))
-            Stream_Field_Set_Named(Kind_Tags, 0, u"Accompaniment", Value);
+        if (Value != Stream_Field_Get_Named({Kind_Tags, 0}, u"Performer"))
+            Stream_Field_Set_Named({Kind_Tags, 0}, u"Accompaniment", Value);
     }
     else if (Key == u"LANGUAGE")
         Language_Set(Value);
@@ -252,7 +252,7 @@ void File_VorbisCom::Comment_Set(const Text_String& Name, const Text_String& Val
     else if (Key.starts_with(u"CHAPTER"))
         Chapter_Set(Key, Value);
     else if (Tag_Name_Is_Free(Name) && Tag_Is_Wanted())
-        Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value);
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value);
 }
 
 bool File_VorbisCom::Comment_Known(const Text_String& Key, const Text_String& Value)
@@ -263,8 +263,8 @@ bool File_VorbisCom::Comment_Known(const Text_String& Key, const Text_String& Va
     const auto Kind = Known->Stream == Target::Track    ? Kind_Track
                       : Known->Stream == Target::Counts ? Kind_Counts
                                                         : Kind_Tags;
-    if (Known->Value_Form != Form::Text_Unless_There || Value != Stream_Field_Get_Named(Kind, 0, Known->Field))
-        Stream_Field_Set_Named(Kind, 0, Known->Field, Value_Convert(Value, Known->Value_Form),
+    if (Known->Value_Form != Form::Text_Unless_There || Value != Stream_Field_Get_Named({Kind, 0}, Known->Field))
+        Stream_Field_Set_Named({Kind, 0}, Known->Field, Value_Convert(Value, Known->Value_Form),
             Known->Value_Form == Form::Text_Replacing ? Field_Write::Replace : Field_Write::Append);
     return true;
 }
@@ -275,7 +275,7 @@ void File_VorbisCom::Language_Set(const Text_String& Value)
     const bool Is_Commentary = Value.starts_with(u"Director");
     const auto Code = Value.Between_Extract(u"[", u"]");
     Stream_Field_Set_Named(
-        Kind_Track, 0, Is_Commentary ? u"Language_More" : u"Language", Is_Commentary || Code.empty() ? Value : Code);
+        {Kind_Track, 0}, Is_Commentary ? u"Language_More" : u"Language", Is_Commentary || Code.empty() ? Value : Code);
 }
 
 void File_VorbisCom::Channel_Mask_Set(const Text_String& Value)
@@ -311,6 +311,6 @@ void File_VorbisCom::Chapter_Set(const Text_String& Key, const Text_String& Valu
     if (Key.find(u"NAME") == Text_None)
         Chapter_Time = Value;
     else if (Tag_Is_Wanted())
-        Stream_Field_Set_Named(Stream_Kind::Menu, 0, Chapter_Time, Value);
+        Stream_Field_Set_Named({Stream_Kind::Menu, 0}, Chapter_Time, Value);
     Edge_Set(Menu_Chapters_Pos_End);
 }

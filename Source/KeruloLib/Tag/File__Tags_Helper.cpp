@@ -216,7 +216,7 @@ void File__Tags_Helper::Tag_Parser_Merge()
                 {General_Cover, General_Cover_Description, General_Cover_Type, General_Cover_Mime, General_Cover_Data})
                 Parser->Stream_Field_Erase(0, Field); // what one tag says of its picture isn't true of another's
         for (const auto Kind : {Stream_Kind::General, Stream_Kind::Audio})
-            Subparser_Stream_Merge(Parser.get(), Kind, 0, 0, Field_Write::Append);
+            Subparser_Stream_Merge(Parser.get(), {Kind, 0}, 0, Field_Write::Append);
     }
 }
 

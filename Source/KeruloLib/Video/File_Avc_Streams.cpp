@@ -49,7 +49,7 @@ void File_Avc::Streams_Populate()
             {u"transfer_characteristics", Avc_Name_Find(Avc_Transfers, Sequence.Transfer)},
             {u"matrix_coefficients", Avc_Name_Find(Avc_Matrices, Sequence.Matrix)}})
         if (!Name.empty())
-            Stream_Field_Set_Named(Stream_Kind::Video, 0, Field, Name);
+            Stream_Field_Set_Named({Stream_Kind::Video, 0}, Field, Name);
     if (!Config_Done)
         Buffer_Populate();
     Units_Unwanted = Buffer_Origin + Buffer_Length < Input_Size;

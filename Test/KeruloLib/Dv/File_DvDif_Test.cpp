@@ -52,7 +52,7 @@ public:
 
     std::string Field(Stream_Kind Kind, const char16_t* Name, size_t Pos = 0) const
     {
-        return Parser.Stream_Field_Get_Named(Kind, Pos, Name).Utf8_Encode();
+        return Parser.Stream_Field_Get_Named({Kind, Pos}, Name).Utf8_Encode();
     }
     std::string Statistics(const char16_t* Name) const { return Visible(Field(Stream_Kind::Video, Name)); }
     /// Every field of every stream that comes from the stream itself.

@@ -50,7 +50,7 @@ protected:
     void Span_Data_Read() override { Elements.Read(*this); }
     void Streams_Conclude() override
     {
-        Stream_Field_Set_Named(Stream_Kind::General, 0, u"Notes", Text_String::Utf8_Make(Notes));
+        Stream_Field_Set_Named({Stream_Kind::General, 0}, u"Notes", Text_String::Utf8_Make(Notes));
     }
 
     void Note(const std::string& Text)
@@ -573,7 +573,8 @@ TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
         EXPECT_EQ(Parser.Elements, Size == 8 ? 3'250'000 : 2'000'000);
         EXPECT_EQ(Parser.Is_Finished(), Size == 8);
         Parser.Input_Close();
-        EXPECT_EQ(Parser.Stream_Field_Get_Named(Stream_Kind::General, 0, File_Completeness::Field).empty(), Size != 8);
+        EXPECT_EQ(
+            Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, File_Completeness::Field).empty(), Size != 8);
     }
 }
 

@@ -71,7 +71,7 @@ public:
     }
     Text_String Field_By_Name(Stream_Kind Kind, size_t Pos, const Text_String& Name) override
     {
-        return Source.Stream_Field_Get_Named(Kind, Pos, Name);
+        return Source.Stream_Field_Get_Named({Kind, Pos}, Name);
     }
 
 private:
@@ -222,10 +222,10 @@ TEST(Streams, Languages_Are_Normalised_And_Named)
     // Chapters have one text only; what follows are their extra fields.
     Parser Parser;
     Parser.Stream_Create(Stream_Kind::Chapters);
-    Parser.Stream_Field_Set_Named(Stream_Kind::Chapters, 0, u"00:00:01.000", u"Start");
+    Parser.Stream_Field_Set_Named({Stream_Kind::Chapters, 0}, u"00:00:01.000", u"Start");
     Parser.Stream_Field_Set(Chapters_Language, u"deu");
     EXPECT_EQ(Parser.Text(0, Chapters_Language_String), "German");
-    EXPECT_EQ(Parser.Stream_Field_Get_Named(Stream_Kind::Chapters, 0, u"00:00:01.000"), u"Start");
+    EXPECT_EQ(Parser.Stream_Field_Get_Named({Stream_Kind::Chapters, 0}, u"00:00:01.000"), u"Start");
 }
 
 TEST(Streams, Aspect_Ratios_Complete_Each_Other)
@@ -308,10 +308,10 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
 {
     Parser Parser;
     const auto Named = [&](std::u16string_view Name) {
-        return Parser.Stream_Field_Get_Named(Stream_Kind::General, 0, Name).Utf8_Encode();
+        return Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, Name).Utf8_Encode();
     };
     const auto Name_Set = [&](std::u16string_view Name, const char16_t* Value, Field_Write Write) {
-        Parser.Stream_Field_Set_Named(Stream_Kind::General, 0, Name, Value, Write);
+        Parser.Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value, Write);
     };
     for (const std::u16string_view Name : {u"Performer", u"Own field"})
     {
@@ -323,7 +323,7 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
         EXPECT_EQ(Named(Name), "D");
     }
     EXPECT_EQ(Parser.Text(0, General_Count), "268");
-    Parser.Stream_Field_Flags_Set(Stream_Kind::General, 0, u"Own field", u"N NT");
+    Parser.Stream_Field_Flags_Set({Stream_Kind::General, 0}, u"Own field", u"N NT");
     EXPECT_EQ(Parser.Stream_Field_Query(Stream_Kind::General, 0, 267, Field_Info::Flags), u"N NT");
     Name_Set(u"Own field", u"", Replace);
     EXPECT_EQ(Parser.Text(0, General_Count), "267");
@@ -338,7 +338,7 @@ TEST(Streams, Fields_Wait_For_Their_Stream)
     Parser Parser;
     Parser.Stream_Field_Set(Audio_Format, u"PCM");
     Parser.Stream_Field_Set(Audio_Title, u"another row in a menu");
-    Parser.Stream_Field_Set_Named(Stream_Kind::None, Stream_None, u"4000000000", u"a name, not a row");
+    Parser.Stream_Field_Set_Named({Stream_Kind::None, Stream_None}, u"4000000000", u"a name, not a row");
     Parser.Stream_Create(Stream_Kind::Menu);
     Parser.Stream_Create(Stream_Kind::Menu);
     EXPECT_EQ(Parser.Report(Stream_Kind::Menu, 0),
@@ -395,8 +395,8 @@ TEST(Streams, A_Track_Is_Merged_Into_Its_Container)
     Track.Stream_Field_Set(Video_Width, 720);
     Track.Stream_Field_Set(Video_Height, 576);
     Track.Stream_Field_Set(Video_DisplayAspectRatio, u"1.333");
-    Track.Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Errors", u"none");
-    Track.Stream_Field_Flags_Set(Stream_Kind::Video, 0, u"Errors", u"N NT");
+    Track.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Errors", u"none");
+    Track.Stream_Field_Flags_Set({Stream_Kind::Video, 0}, u"Errors", u"N NT");
     EXPECT_EQ(Track.Text(0, Video_PixelAspectRatio), "1.067");
     EXPECT_EQ(Track.Text(0, Video_Width_String) + Track.Text(0, Video_DisplayAspectRatio_String), "");
 
@@ -404,11 +404,11 @@ TEST(Streams, A_Track_Is_Merged_Into_Its_Container)
     Container.Stream_Create(Stream_Kind::Video);
     Container.Stream_Field_Set(Video_Width, 720);
     Container.Stream_Field_Set(Video_Height, 608);
-    Container.Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Reel", u"7");
-    EXPECT_FALSE(Container.Subparser_Stream_Merge(nullptr, Stream_Kind::Video, 0, 0));
-    EXPECT_FALSE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 0, Stream_None));
-    EXPECT_FALSE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 1, 0));
-    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 0, 0));
+    Container.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Reel", u"7");
+    EXPECT_FALSE(Container.Subparser_Stream_Merge(nullptr, {Stream_Kind::Video, 0}));
+    EXPECT_FALSE(Container.Subparser_Stream_Merge(&Track, {Stream_Kind::Video, Stream_None}));
+    EXPECT_FALSE(Container.Subparser_Stream_Merge(&Track, {Stream_Kind::Video, 0}, 1));
+    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, {Stream_Kind::Video, 0}));
     EXPECT_EQ(Container.Report(Stream_Kind::Video, 0), R"(Count=175
 StreamCount=1
 StreamKind=Video
@@ -436,17 +436,17 @@ Errors=none
     // Without replacing, what is there stays, and extra fields are told apart by name, not by row.
     Track.Stream_Field_Set(Video_Format, u"AVC");
     Track.Stream_Field_Set(Video_Title, u"New");
-    Track.Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Tape", u"8");
-    Track.Stream_Field_Set_Named(Stream_Kind::Video, 0, u"Reel", u"9");
-    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 0, 0, Field_Write::Append));
+    Track.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Tape", u"8");
+    Track.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Reel", u"9");
+    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, {Stream_Kind::Video, 0}, 0, Field_Write::Append));
     EXPECT_EQ(Container.Text(0, Video_Format) + Container.Text(0, Video_Title), "DVNew");
-    EXPECT_EQ(Container.Stream_Field_Get_Named(Stream_Kind::Video, 0, u"Tape"), u"8");
-    EXPECT_EQ(Container.Stream_Field_Get_Named(Stream_Kind::Video, 0, u"Reel"), u"7");
+    EXPECT_EQ(Container.Stream_Field_Get_Named({Stream_Kind::Video, 0}, u"Tape"), u"8");
+    EXPECT_EQ(Container.Stream_Field_Get_Named({Stream_Kind::Video, 0}, u"Reel"), u"7");
 
     Track.Stream_Field_Set(Video_Width, 720);
     Container.Stream_Create(Stream_Kind::Video);
     Container.Stream_Field_Set(Video_Width, 0);
-    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, Stream_Kind::Video, 0, 1));
+    EXPECT_TRUE(Container.Subparser_Stream_Merge(&Track, {Stream_Kind::Video, 1}));
     EXPECT_EQ(Container.Text(1, Video_Width) + "|" + Container.Text(1, Video_Width_Original), "720|");
 
     Parser Tracks(File__Base::Unknown, {}, true);
@@ -466,7 +466,7 @@ TEST(Streams, Another_Analysis_Is_Imported)
     Other.Stream_Create(Stream_Kind::Audio);
     Other.Stream_Field_Set(Audio_Format, u"PCM");
     Other.Stream_Create(Stream_Kind::Audio);
-    Other.Stream_Field_Set_Named(Stream_Kind::Audio, 1, u"Own field", u"1");
+    Other.Stream_Field_Set_Named({Stream_Kind::Audio, 1}, u"Own field", u"1");
     Parser_Analysis Analysis(Other);
 
     Parser Parser(9, u"/a.xml");
@@ -474,10 +474,10 @@ TEST(Streams, Another_Analysis_Is_Imported)
     EXPECT_EQ(Parser.Text(0, General_CompleteName) + Parser.Text(0, General_FileSize), "/a.xml9");
     EXPECT_EQ(Parser.Text(0, General_Title), "Reel 7");
     EXPECT_EQ(Parser.Text(0, General_Audio_Format_List), "PCM / ");
-    EXPECT_EQ(Parser.Stream_Field_Get_Named(Stream_Kind::Audio, 1, u"Own field"), u"1");
+    EXPECT_EQ(Parser.Stream_Field_Get_Named({Stream_Kind::Audio, 1}, u"Own field"), u"1");
 
     Parser.Stream_Create(Stream_Kind::Audio);
-    Parser.Stream_Import_One(Analysis, Stream_Kind::Audio, 2);
+    Parser.Stream_Import_One(Analysis, {Stream_Kind::Audio, 2});
     EXPECT_EQ(Parser.Text(2, Audio_Format) + Parser.Text(2, Audio_StreamKindPos), "PCM3");
 }
 

@@ -82,6 +82,6 @@ uint64_t File_Latm::Mux_Value_Read()
 void File_Latm::Audio_Populate()
 {
     Stream_Create(Stream_Kind::Audio);
-    Subparser_Stream_Merge(Config.get(), Stream_Kind::Audio, 0, 0);
+    Subparser_Stream_Merge(Config.get(), {Stream_Kind::Audio, 0});
     Stream_Field_Set(Audio_MuxingMode, u"LATM", Field_Write::Replace);
 }

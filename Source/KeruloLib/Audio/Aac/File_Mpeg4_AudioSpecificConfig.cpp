@@ -156,7 +156,7 @@ void File_Mpeg4_AudioSpecificConfig::Als_Read(std::span<const uint8_t> Rest)
         Span_Offset -= Rest.size() - Riff;
         Subparser_Feed_Rest(Parser.get());
         Parser->Parse_Finish();
-        Subparser_Stream_Merge(Parser.get(), Stream_Kind::Audio, 0, 0);
+        Subparser_Stream_Merge(Parser.get(), {Stream_Kind::Audio, 0});
         // Those of the WAVE.
         for (const Field_Ref Field : {Field_Ref(Audio_ID), Field_Ref(Audio_Codec_String), Field_Ref(Audio_Codec_Family),
                  Field_Ref(Audio_CodecID), Field_Ref(Audio_CodecID_Hint), Field_Ref(Audio_CodecID_Url),

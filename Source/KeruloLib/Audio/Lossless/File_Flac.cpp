@@ -89,7 +89,7 @@ void File_Flac::Vorbis_Comment_Read()
     Subparser_Feed_Rest(&Comments);
     Comments.Parse_Finish();
     for (const auto Kind : {Stream_Kind::General, Stream_Kind::Audio, Stream_Kind::Menu})
-        Subparser_Stream_Merge(&Comments, Kind, 0, 0, Field_Write::Append);
+        Subparser_Stream_Merge(&Comments, {Kind, 0}, 0, Field_Write::Append);
 }
 
 void File_Flac::Picture_Read()
