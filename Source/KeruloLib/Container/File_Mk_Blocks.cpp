@@ -112,7 +112,7 @@ void File_Mk::Codec_Search(uint64_t Number)
     if (!Is_Listed)
     {
         Track.Kind = Stream_Kind::Video;
-        Track.Pos = Stream_Create(Stream_Kind::Video);
+        Track.Pos = Stream_Create(Stream_Kind::Video).Pos;
         Track.Searching_Time_First = true;
         Stream_Field_Set(Track.Pos, Video_ID, Number);
     }

@@ -60,9 +60,9 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         // Captions within the video.
         for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
         {
-            const auto Pos = Stream_Create(Stream_Kind::Text);
-            Subparser_Stream_Merge(Track.Parser.get(), {Stream_Kind::Text, Pos}, Text);
-            Muxed_Stream_Describe(*this, {Stream_Kind::Text, Pos}, Track.Pos);
+            const auto Place = Stream_Create(Stream_Kind::Text);
+            Subparser_Stream_Merge(Track.Parser.get(), Place, Text);
+            Muxed_Stream_Describe(*this, Place, Track.Pos);
         }
     }
 
@@ -149,7 +149,7 @@ void File_Mk::Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate)
 
 void File_Mk::Chapters_Populate(const std::vector<Mk_Chapter_Atom>& Atoms)
 {
-    const auto Pos = Stream_Create(Stream_Kind::Menu);
+    const auto Pos = Stream_Create(Stream_Kind::Menu).Pos;
     if (Pos == Stream_None)
         return;
     Stream_Field_Set(Pos, Menu_Chapters_Pos_Begin, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);

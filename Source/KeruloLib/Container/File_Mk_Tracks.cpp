@@ -42,7 +42,7 @@ void File_Mk::Track_Complete()
         return;
     auto& Track = Tracks[Entry.Number];
     Track.Kind = Kind;
-    Track.Pos = Stream_Create(Kind);
+    Track.Pos = Stream_Create(Kind).Pos;
     Track.Compression = Entry.Compression;
     Track.Stripped_Header = std::move(Entry.Stripped_Header);
 

@@ -122,9 +122,9 @@ void File_Ogg_SubElement::Codec_Identify()
         (this->*Found->Begin)();
     if (!Found->Format.empty())
     {
-        const auto Pos = Stream_Create(Kind_Found);
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind_Found, Generic_Field::Format), Found->Format);
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind_Found, Generic_Field::Codec), Found->Format);
+        const auto Place = Stream_Create(Kind_Found);
+        Stream_Field_Set(Place, Generic_Field::Format, Found->Format);
+        Stream_Field_Set(Place, Generic_Field::Codec, Found->Format);
     }
     Span_Offset = 0;
     Packet_Hand_Over();

@@ -120,65 +120,61 @@ void File_Rm::Mdpr_Read()
     Buffer_Skip_Bytes(Buffer_Read_Int8()); // the stream's name
     const auto Mime_Type = Buffer_Read_Bytes(Buffer_Read_Int8());
     Buffer_Skip_Bytes(4); // size of what the codec says
-    Kind_Current = Stream_Kind::None;
-    if (!Span_Is_Healthy() || !Stream_Read(Mime_Type) || !Span_Is_Healthy() || Kind_Current == Stream_Kind::None)
+    const auto Place = Span_Is_Healthy() ? Stream_Read(Mime_Type) : Stream_Place();
+    if (!Place || !Span_Is_Healthy())
         return;
 
-    const auto Field_Set = [this](Generic_Field Field, uint32_t Value) {
-        if (const auto Ref = Generic_Field_Index(Kind_Current, Field); Ref.Kind != Stream_Kind::None)
-            Stream_Field_Set(Pos_Current, Ref, Value, Field_Write::Replace);
-    };
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Number);
-    Field_Set(Generic_Field::BitRate, Bit_Rate);
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Delay", Start);
-    Field_Set(Generic_Field::Duration, Duration);
+    Stream_Field_Set_Named(Place, u"ID", Number);
+    Stream_Field_Set(Place, Generic_Field::BitRate, Bit_Rate, Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"Delay", Start);
+    Stream_Field_Set(Place, Generic_Field::Duration, Duration, Field_Write::Replace);
 }
 
-/// Creates the stream that the type names; false when it names none.
-bool File_Rm::Stream_Read(const std::string& Mime_Type)
+Stream_Place File_Rm::Stream_Read(const std::string& Mime_Type)
 {
     const bool Is_Encrypted = Mime_Type.ends_with("-encrypted");
     if (Mime_Type.starts_with("audio/x-pn-realaudio"))
     {
-        Real_Audio_Read();
-        if (Is_Encrypted && Kind_Current == Stream_Kind::Audio)
-            Stream_Field_Set(Audio_Encryption, u"Y");
+        const auto Place = Real_Audio_Read();
+        if (Is_Encrypted && Place)
+            Stream_Field_Set(Place.Pos, Audio_Encryption, u"Y");
+        return Place;
     }
-    else if (Mime_Type.starts_with("video/x-pn-realvideo"))
+    if (Mime_Type.starts_with("video/x-pn-realvideo"))
     {
-        Real_Video_Read();
-        if (Is_Encrypted && Kind_Current == Stream_Kind::Video)
-            Stream_Field_Set(Video_Encryption, u"Y");
+        const auto Place = Real_Video_Read();
+        if (Is_Encrypted && Place)
+            Stream_Field_Set(Place.Pos, Video_Encryption, u"Y");
+        return Place;
     }
-    else if (Mime_Type == "video/text")
-        Stream_Create(Stream_Kind::Text);
-    else if (Mime_Type.find("/x-pn-multirate-") != Mime_Type.npos)
-        return false;
-    else if (Mime_Type.starts_with("video/"))
-        Stream_Create(Stream_Kind::Video);
-    else if (Mime_Type.starts_with("audio/"))
+    if (Mime_Type == "video/text")
+        return Stream_Create(Stream_Kind::Text);
+    if (Mime_Type.find("/x-pn-multirate-") != Mime_Type.npos)
+        return {};
+    if (Mime_Type.starts_with("video/"))
+        return Stream_Create(Stream_Kind::Video);
+    if (Mime_Type.starts_with("audio/"))
     {
-        const auto Pos = Stream_Create(Stream_Kind::Audio);
+        const auto Place = Stream_Create(Stream_Kind::Audio);
         const bool Is_Mp3 = Mime_Type == "audio/X-MP3-draft-00";
         if (Is_Mp3 || Mime_Type.starts_with("audio/x-ralf-mpeg4"))
         {
-            Codec_Id_Fill(Text_String::Utf8_Make(Mime_Type), {Stream_Kind::Audio, Pos}, CodecID_Family::Real);
-            Stream_Field_Set(Audio_Codec, Is_Mp3 ? u"MPEG1AL3" : u"ralf", Field_Write::Replace);
+            Codec_Id_Fill(Text_String::Utf8_Make(Mime_Type), Place, CodecID_Family::Real);
+            Stream_Field_Set(Place.Pos, Audio_Codec, Is_Mp3 ? u"MPEG1AL3" : u"ralf", Field_Write::Replace);
         }
+        return Place;
     }
-    else
-        return false;
-    return true;
+    return {};
 }
 
-void File_Rm::Codec_Set(const Text_String& Code)
+void File_Rm::Codec_Set(Stream_Place Place, const Text_String& Code)
 {
     if (Kind_Of_Input == Content::File) // other containers have named it
-        Codec_Id_Fill(Code, {Kind_Current, Pos_Current}, CodecID_Family::Real);
-    Stream_Field_Set(Pos_Current, Generic_Field_Index(Kind_Current, Generic_Field::Codec), Code, Field_Write::Replace);
+        Codec_Id_Fill(Code, Place, CodecID_Family::Real);
+    Stream_Field_Set(Place, Generic_Field::Codec, Code, Field_Write::Replace);
 }
 
-void File_Rm::Real_Video_Read()
+Stream_Place File_Rm::Real_Video_Read()
 {
     Buffer_Skip_Bytes(8); // size, "VIDO"
     const auto Code = Buffer_Read_Int32BE();
@@ -187,23 +183,24 @@ void File_Rm::Real_Video_Read()
     Buffer_Skip_Bytes(6);                          // bits of a pixel, padding
     const auto Frame_Rate = Buffer_Read_Int32BE(); // with a fraction of 16 bits
     if (!Span_Is_Healthy())
-        return;
+        return {};
 
     Parse_Accept();
-    Stream_Create(Stream_Kind::Video);
-    Codec_Set(Text_String::FourCC_Make(Code));
+    const auto Place = Stream_Create(Stream_Kind::Video);
+    Codec_Set(Place, Text_String::FourCC_Make(Code));
     Stream_Field_Set(Video_Width, Width);
     Stream_Field_Set(Video_Height, Height);
     if (Frame_Rate)
         Stream_Field_Set(Video_FrameRate, Frame_Rate / 65536.0);
+    return Place;
 }
 
-void File_Rm::Real_Audio_Read()
+Stream_Place File_Rm::Real_Audio_Read()
 {
     Buffer_Skip_Bytes(4); // ".ra" and its end
     const auto Version = Buffer_Read_Int16BE();
     if (Version > 5)
-        return;
+        return {};
     Text_String Codec = u"lpcJ";
     uint16_t Sampling_Rate = 8000;
     uint16_t Resolution = 16;
@@ -236,21 +233,22 @@ void File_Rm::Real_Audio_Read()
         Codec = Version == 5 ? Text_String::FourCC_Make(Buffer_Read_Int32BE()) : Text_Read(1);
     }
     if (!Span_Is_Healthy())
-        return;
+        return {};
 
     Parse_Accept();
     constexpr General_Field Fields[] = {General_Title, General_Performer, General_Copyright, General_Comment};
     for (size_t Index = 0; Index < Texts.size(); Index++)
         if (!Texts[Index].empty())
             Stream_Field_Set(Fields[Index], Texts[Index]);
-    Stream_Create(Stream_Kind::Audio);
-    Codec_Set(Codec);
+    const auto Place = Stream_Create(Stream_Kind::Audio);
+    Codec_Set(Place, Codec);
     Stream_Field_Set(Audio_SamplingRate, Sampling_Rate);
     Stream_Field_Set(Audio_Resolution, Resolution);
     if (Channels)
         Stream_Field_Set(Audio_Channel_s_, Channels);
     if (Bytes_Per_Minute)
         Stream_Field_Set(Audio_BitRate, Bytes_Per_Minute * 8 / 60, Field_Write::Replace);
+    return Place;
 }
 
 // ---- Metadata

@@ -28,10 +28,11 @@ private:
     void Cont_Read();
     void Data_Read() { Parse_Finish(); }
     void Rjmd_Read();
-    void Real_Video_Read();
-    void Real_Audio_Read();
-    bool Stream_Read(const std::string& Mime_Type);
-    void Codec_Set(const Text_String& Code);
+    // Each creates the stream that is described, if any.
+    Stream_Place Real_Video_Read();
+    Stream_Place Real_Audio_Read();
+    Stream_Place Stream_Read(const std::string& Mime_Type);
+    void Codec_Set(Stream_Place Place, const Text_String& Code);
     Text_String Text_Read(size_t Length_Size);
     void Metadata_Property(const Text_String& Path, size_t Depth);
 

@@ -183,8 +183,7 @@ void File_Swf::Define_Sound()
     const auto Sound = Buffer_Read_Int8();
     if (!Span_Is_Healthy())
         return;
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
-    Stream_Field_Set_Named({Stream_Kind::Audio, Pos}, u"ID", Id);
+    Stream_Field_Set_Named(Stream_Create(Stream_Kind::Audio), u"ID", Id);
     Sound_Describe(Sound);
 }
 
@@ -210,8 +209,7 @@ void File_Swf::Define_Video_Stream()
     if (!Span_Is_Healthy())
         return;
 
-    const auto Pos = Stream_Create(Stream_Kind::Video);
-    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"ID", Id);
+    Stream_Field_Set_Named(Stream_Create(Stream_Kind::Video), u"ID", Id);
     Stream_Field_Set(Video_Width, Width);
     Stream_Field_Set(Video_Height, Height);
     Stream_Field_Set(Video_FrameCount, Frames);

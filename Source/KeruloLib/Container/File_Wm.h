@@ -56,9 +56,10 @@ private:
 
     // Streams
     void Stream_Properties_Read();
-    void Audio_Format_Read(Stream& Described);
-    void Video_Format_Read(Stream& Described);
-    void Image_Format_Read();
+    // Each creates the stream that the format describes, if any.
+    Stream_Place Audio_Format_Read(Stream& Described);
+    Stream_Place Video_Format_Read(Stream& Described);
+    Stream_Place Image_Format_Read();
     void Extended_Stream_Properties_Read();
     void Stream_Bit_Rates_Read();
     void Languages_Read();

@@ -36,35 +36,36 @@ void File_Wm::Stream_Properties_Read()
         Described.Items[u"Encryption"] = u"Encrypted";
     Described.Items[u"ID"] = Text_String::Number_Make(Flags & 0x7F);
     Described.Parser = nullptr;
-    Stream_Create(Stream_Kind::None);
+    Stream_Place Place;
     {
         const Span_Narrow Format(*this, Format_Size);
         switch (Type)
         {
         case Type_Audio:
-            Audio_Format_Read(Described);
+            Place = Audio_Format_Read(Described);
             break;
         case Type_Video:
-            Video_Format_Read(Described);
+            Place = Video_Format_Read(Described);
             break;
         case Type_Jfif:
         case Type_Degradable_Jpeg:
-            Image_Format_Read();
+            Place = Image_Format_Read();
             break;
         default:
             break;
         }
     }
-    Described.Kind = Kind_Current;
-    Described.Pos = Pos_Current;
+    Described.Kind = Place.Kind;
+    Described.Pos = Place.Pos;
 }
 
-void File_Wm::Audio_Format_Read(Stream& Described)
+Stream_Place File_Wm::Audio_Format_Read(Stream& Described)
 {
     const auto Wave = Wave_Format::Read(Buffer_Read_Span(Wave_Format::Size));
     if (!Span_Is_Healthy())
-        return;
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
+        return {};
+    const auto Place = Stream_Create(Stream_Kind::Audio);
+    const auto Pos = Place.Pos;
     Wave.Describe(*this, Pos);
     const auto Extension = Buffer_Read_Span(std::min<size_t>(Buffer_Read_Int16LE(), Span_Left()));
     auto Format = Wave.Format();
@@ -75,51 +76,54 @@ void File_Wm::Audio_Format_Read(Stream& Described)
     }
     else if (Format == u"AMR" && Extension.size() >= 4)
         Stream_Field_Set(Pos, Audio_BitRate_Mode, Extension[0] & 2 ? u"VBR" : u"CBR");
-    Described.Parser = Codec_Parser_Make(*this, {Stream_Kind::Audio, Pos}, Format, Wave.Codec());
+    Described.Parser = Codec_Parser_Make(*this, Place, Format, Wave.Codec());
     if (Format == u"AAC" && !Extension.empty())
     {
         Described.Parser = Parser_Make(u"Mpeg4_AudioSpecificConfig");
         Subparser_Open(Described.Parser.get(), Input_Size);
         Subparser_Feed_Buffer(Described.Parser.get(), Extension.data(), Extension.size());
-        return;
+        return Place;
     }
     if (!Described.Parser)
-        return;
+        return Place;
     if (Format == u"MPEG Audio")
         Described.Parser->Frame_Count_Limit = 8;
     Described.Parser->Finish_Held = true;
     Subparser_Open(Described.Parser.get(), Input_Size);
+    return Place;
 }
 
-void File_Wm::Video_Format_Read(Stream& Described)
+Stream_Place File_Wm::Video_Format_Read(Stream& Described)
 {
     Buffer_Skip_Bytes(9);
     const size_t Size = Buffer_Read_Int16LE();
     const auto Header = Buffer_Read_Span(std::min(Size, Span_Left()));
     if (!Span_Is_Healthy() || Header.size() < Bitmap_Format::Size_Read)
-        return;
+        return {};
     const auto Bitmap = Bitmap_Format::Read(Header);
-    const auto Pos = Stream_Create(Stream_Kind::Video);
+    const auto Place = Stream_Create(Stream_Kind::Video);
     const auto Codec = Bitmap.Codec();
     if (Codec.empty())
-        return;
-    Bitmap.Describe(*this, {Stream_Kind::Video, Pos});
+        return Place;
+    Bitmap.Describe(*this, Place);
     Has_Dvr_Video |= Codec == u"DVR ";
     Described.Parser = Bitmap_Parser_Make(
-        *this, Pos, Bitmap, Header.subspan(std::min(Header.size(), Bitmap_Format::Size)), Input_Size);
+        *this, Place.Pos, Bitmap, Header.subspan(std::min(Header.size(), Bitmap_Format::Size)), Input_Size);
+    return Place;
 }
 
-void File_Wm::Image_Format_Read()
+Stream_Place File_Wm::Image_Format_Read()
 {
     const auto Width = Buffer_Read_Int32LE();
     const auto Height = Buffer_Read_Int32LE();
     if (!Span_Is_Healthy())
-        return;
-    const auto Pos = Stream_Create(Stream_Kind::Image);
-    Stream_Field_Set(Pos, Image_Format, u"M-JPEG");
-    Stream_Field_Set(Pos, Image_Codec, u"JPEG");
-    Stream_Field_Set(Pos, Image_Width, Width);
-    Stream_Field_Set(Pos, Image_Height, Height);
+        return {};
+    const auto Place = Stream_Create(Stream_Kind::Image);
+    Stream_Field_Set(Place.Pos, Image_Format, u"M-JPEG");
+    Stream_Field_Set(Place.Pos, Image_Codec, u"JPEG");
+    Stream_Field_Set(Place.Pos, Image_Width, Width);
+    Stream_Field_Set(Place.Pos, Image_Height, Height);
+    return Place;
 }
 
 void File_Wm::Extended_Stream_Properties_Read()
@@ -213,7 +217,7 @@ void File_Wm::Stream_Conclude(Stream& Concluded)
         Concluded.Parser->Stream_Count_Query(Stream_Kind::Audio))
     {
         Concluded.Kind = Stream_Kind::Audio;
-        Concluded.Pos = Stream_Create(Stream_Kind::Audio);
+        Concluded.Pos = Stream_Create(Stream_Kind::Audio).Pos;
     }
     const auto Kind = Concluded.Kind;
     const auto Pos = Concluded.Pos;

@@ -207,26 +207,24 @@ File_Bdmv::Stream_Attributes File_Bdmv::Attributes_Read(bool Has_Aspect_Ratio)
     return Attributes;
 }
 
-/// Creates the stream, unless one is current already.
-void File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes)
+/// Creates the stream, unless it is known already.
+Stream_Place File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes, Stream_Place Known)
 {
+    auto Place = Known;
     const auto* const Coding = Coding_Find(Attributes.Coding_Type);
     if (!Coding || !Span_Is_Healthy())
-        return;
-    if (Kind_Current == Stream_Kind::None)
+        return Place;
+    if (!Place)
     {
         if (Settings->Bdmv_VideoOnly_Read() &&
             (Coding->Kind != Stream_Kind::Video || Stream_Count_Query(Stream_Kind::Video)))
-            return;
-        const auto Pos = Stream_Create(Coding->Kind);
-        if (Pos == Stream_None)
-        {
-            Stream_Create(Stream_Kind::None);
-            return; // there are too many
-        }
-        Stream_Field_Set(Pos, Generic_Field_Index(Coding->Kind, Generic_Field::Format), Coding->Format);
+            return Place;
+        Place = Stream_Create(Coding->Kind);
+        if (!Place)
+            return Place; // there are too many
+        Stream_Field_Set(Place, Generic_Field::Format, Coding->Format);
         if (!Coding->Profile.empty())
-            Stream_Field_Set(Pos, Generic_Field_Index(Coding->Kind, Generic_Field::Format_Profile), Coding->Profile);
+            Stream_Field_Set(Place, Generic_Field::Format_Profile, Coding->Profile);
         const uint8_t High = Attributes.First >> 4;
         const uint8_t Low = Attributes.First & 0x0F;
         if (Coding->Kind == Stream_Kind::Video)
@@ -254,16 +252,17 @@ void File_Bdmv::Stream_Describe(const Stream_Attributes& Attributes)
                 Stream_Field_Set(Audio_SamplingRate, Sampling_Rates[Low]);
         }
     }
-    if (!Attributes.Language.empty() && Kind_Current == Coding->Kind)
-        Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Language", Attributes.Language, Field_Write::Replace);
+    if (!Attributes.Language.empty() && Place.Kind == Coding->Kind)
+        Stream_Field_Set_Named(Place, u"Language", Attributes.Language, Field_Write::Replace);
+    return Place;
 }
 
-void File_Bdmv::Stream_Id_Set(uint16_t Pid)
+void File_Bdmv::Stream_Id_Set(Stream_Place Place, uint16_t Pid)
 {
-    if (!Pid || Kind_Current == Stream_Kind::None || !Span_Is_Healthy())
+    if (!Pid || !Place || !Span_Is_Healthy())
         return;
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Pid, Field_Write::Replace);
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID/String", Number_Format_DecHex(Pid), Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"ID", Pid, Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"ID/String", Number_Format_DecHex(Pid), Field_Write::Replace);
 }
 
 // ---- Clips
@@ -291,14 +290,13 @@ void File_Bdmv::Clip_Stream_Read()
     if (!Span_Is_Healthy())
         return;
     // What the clip's media told of the stream stays.
-    Stream_Create(Stream_Kind::None);
-    if (const auto Known = Clip_Streams.find(Pid); Known != Clip_Streams.end())
-        std::tie(Kind_Current, Pos_Current) = Known->second;
+    const auto Known = Clip_Streams.find(Pid);
     const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
-    Stream_Describe(Attributes_Read(true));
-    Stream_Id_Set(Pid);
-    if (Kind_Current != Stream_Kind::None)
-        Clip_Streams[Pid] = {Kind_Current, Pos_Current};
+    const auto Place =
+        Stream_Describe(Attributes_Read(true), Known != Clip_Streams.end() ? Known->second : Stream_Place());
+    Stream_Id_Set(Place, Pid);
+    if (Place)
+        Clip_Streams[Pid] = Place;
 }
 
 /// CLIPINF/00001.clpi describes STREAM/00001.m2ts.
@@ -411,11 +409,10 @@ void File_Bdmv::Playlist_Stream_Read()
     }
     const size_t Size = Buffer_Read_Int8();
     const Span_Narrow Narrow(*this, std::min(Size, Span_Left()));
-    Stream_Create(Stream_Kind::None);
-    Stream_Describe(Attributes_Read(false));
-    Stream_Id_Set(Pid);
-    if (Item_Duration && (Kind_Current == Stream_Kind::Video || Kind_Current == Stream_Kind::Audio))
-        Stream_Field_Set(Pos_Current, Generic_Field_Index(Kind_Current, Generic_Field::Duration), Item_Duration / 45);
+    const auto Place = Stream_Describe(Attributes_Read(false));
+    Stream_Id_Set(Place, Pid);
+    if (Item_Duration && (Place.Kind == Stream_Kind::Video || Place.Kind == Stream_Kind::Audio))
+        Stream_Field_Set(Place, Generic_Field::Duration, Item_Duration / 45);
 }
 
 std::unique_ptr<Nested_Analysis> File_Bdmv::Clip_Analyse(const std::string& Clip_Number)
@@ -490,7 +487,7 @@ void File_Bdmv::Playlist_Sub_Path_Extension()
 void File_Bdmv::Playlist_Chapters()
 {
     constexpr uint8_t Entry_Mark = 1;
-    const auto Pos = Stream_Create(Stream_Kind::Menu);
+    const auto Pos = Stream_Create(Stream_Kind::Menu).Pos;
     Stream_Field_Set(Pos, Menu_Chapters_Pos_Begin, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
     const auto Count = std::min(Buffer_Read_Int16BE(), Playlist_Maximum);
     size_t Chapter = 1;

@@ -61,8 +61,8 @@ private:
         Text_String Language;
     };
     Stream_Attributes Attributes_Read(bool Has_Aspect_Ratio);
-    void Stream_Describe(const Stream_Attributes& Attributes);
-    void Stream_Id_Set(uint16_t Pid);
+    Stream_Place Stream_Describe(const Stream_Attributes& Attributes, Stream_Place Known = {});
+    void Stream_Id_Set(Stream_Place Place, uint16_t Pid);
 
     void Folder_Walk();
     void Folder_Playlists_Read();
@@ -81,6 +81,6 @@ private:
     std::set<std::string> Clips_Seen;
     std::set<Text_String> Clips; ///< that can be analysed, by their numbers
     bool Clips_Listed = false;
-    std::map<uint64_t, std::pair<Stream_Kind, size_t>> Clip_Streams; ///< by their "ID"
-    bool Is_Joined = false;                                          ///< with the second view
+    std::map<uint64_t, Stream_Place> Clip_Streams; ///< by their "ID"
+    bool Is_Joined = false;                        ///< with the second view
 };

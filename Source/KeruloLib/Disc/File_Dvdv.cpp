@@ -125,7 +125,7 @@ void File_Dvdv::Video_Read()
     if (!Span_Is_Healthy())
         return;
 
-    Stream_Create(Stream_Kind::Video);
+    const auto Place = Stream_Create(Stream_Kind::Video);
     if (Mode < 2)
     {
         Stream_Field_Set(Video_Format, u"MPEG Video");
@@ -143,7 +143,7 @@ void File_Dvdv::Video_Read()
     if (Standard < std::size(Heights))
         Stream_Field_Set(Video_FrameRate, Standard ? u"25.000" : u"29.970");
     Stream_Field_Set(Video_BitRate_Mode, Is_Constant ? u"CBR" : u"VBR");
-    Number_Set({Stream_Kind::Video, Pos_Current}, 0xE0);
+    Number_Set(Place, 0xE0);
 }
 
 void File_Dvdv::Audio_Read()
@@ -260,9 +260,7 @@ void File_Dvdv::Program_Chain_Read()
 {
     Buffer_Skip_Bytes(12);
     const auto Menu = Stream_Create(Stream_Kind::Menu);
-    const auto List_Add = [&](std::u16string_view Name, uint8_t Number) {
-        Stream_Field_Set_Named({Stream_Kind::Menu, Menu}, Name, Number);
-    };
+    const auto List_Add = [&](std::u16string_view Name, uint8_t Number) { Stream_Field_Set_Named(Menu, Name, Number); };
     for (size_t Pos = 0; Pos < Audio_Streams; Pos++)
     {
         const auto Entry = Buffer_Read_Int16BE();
@@ -293,7 +291,7 @@ void File_Dvdv::Program_Chain_Read()
 void File_Dvdv::Number_Set(Stream_Place Place, uint32_t Number)
 {
     while (Stream_Count_Query(Place.Kind) <= Place.Pos)
-        if (Stream_Create(Place.Kind) == Stream_None)
+        if (!Stream_Create(Place.Kind))
             return;
     if (!Stream_Field_Get_Named(Place, u"ID").empty())
         return;

@@ -42,8 +42,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
         return Kind != Stream_Kind::Video || Other->Field_Count(Kind) || Other->Field_Count(Stream_Kind::Image);
     };
     const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name)) && Has_Media();
-    const auto Codec_Field = File__Analyze::Generic_Field_Index(Kind, Generic_Field::CodecID);
-    const auto Codec = Parser.Stream_Field_Get(Pos, Codec_Field);
+    const auto Codec = Parser.Stream_Field_Get(Place, Generic_Field::CodecID);
     const auto Tapes = Has_Frames ? Dv_Videos(*Other) : std::vector<size_t>();
     const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();
     if (Is_Found)
@@ -63,8 +62,8 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
         return {};
     }
 
-    if (const auto Merged = Parser.Stream_Field_Get(Pos, Codec_Field); !Codec.empty() && Merged != Codec)
-        Parser.Stream_Field_Set(Pos, Codec_Field, Codec + u" / " + Merged, Replace);
+    if (const auto Merged = Parser.Stream_Field_Get(Place, Generic_Field::CodecID); !Codec.empty() && Merged != Codec)
+        Parser.Stream_Field_Set(Place, Generic_Field::CodecID, Codec + u" / " + Merged, Replace);
     const auto Format = Other->Field_By_Name(Stream_Kind::General, 0, u"Format");
     for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Other_Pos = Muxed == Stream_Kind::Audio ? Sounds_Known : 0;
@@ -73,12 +72,11 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
             const auto Container = Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode_MoreInfo");
             if (!Container.empty() && Container != Muxed_Text(Source_Pos))
                 continue; // it belongs to another video than the one above
-            Parser.Stream_Create(Stream_Kind::None);
-            const auto Muxed_Pos = Parser.Stream_Create(Muxed);
-            Parser.Stream_Import_One(*Other, {Muxed, Muxed_Pos}, Other_Pos);
+            const auto Muxed_Place = Parser.Stream_Create(Muxed);
+            Parser.Stream_Import_One(*Other, Muxed_Place, Other_Pos);
             if (Format == u"DV")
             {
-                Muxed_Stream_Describe(Parser, {Muxed, Muxed_Pos}, Pos);
+                Muxed_Stream_Describe(Parser, Muxed_Place, Pos);
                 continue;
             }
             auto Mode = Format;
@@ -86,12 +84,12 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
             {
                 // The other file tells where it was found, by the names of its own.
                 const auto Id = Other->Field_By_Name(Muxed, Other_Pos, u"ID");
-                Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"ID", Id.substr(Id.find(u'-') + 1), Replace);
-                Muxed_Stream_Describe(Parser, {Muxed, Muxed_Pos}, Pos);
+                Parser.Stream_Field_Set_Named(Muxed_Place, u"ID", Id.substr(Id.find(u'-') + 1), Replace);
+                Muxed_Stream_Describe(Parser, Muxed_Place, Pos);
                 Mode += u" / " + Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode");
             }
-            Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"MuxingMode", Mode, Replace);
-            Parser.Stream_Field_Set_Named({Muxed, Muxed_Pos}, u"Source", Name, Replace);
+            Parser.Stream_Field_Set_Named(Muxed_Place, u"MuxingMode", Mode, Replace);
+            Parser.Stream_Field_Set_Named(Muxed_Place, u"Source", Name, Replace);
         }
     return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(), Format};
 }

@@ -22,8 +22,6 @@ void File__Base::Stream_Tables_Clear()
 {
     if (Tables)
         Tables->Clear();
-    Kind_Current = Stream_Kind::None;
-    Pos_Current = Stream_None;
 }
 
 size_t File__Base::Stream_Count_Query(Stream_Kind Kind, size_t Pos) const

@@ -63,8 +63,6 @@ public:
 protected:
     Stream_Tables* Tables = nullptr;
     Analysis_Settings* Settings = nullptr;
-    Stream_Kind Kind_Current = Stream_Kind::None; ///< the stream created last, or that a parser went back to
-    size_t Pos_Current = Stream_None;
 
 private:
     std::unique_ptr<Stream_Tables> Tables_Owned;

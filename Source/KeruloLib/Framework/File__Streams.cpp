@@ -65,14 +65,11 @@ bool File__Streams::Stream_Exists(Stream_Place Place) const
     return Tables && Place.Kind != Stream_Kind::None && Place.Pos < Tables->Standard[Index_Of(Place.Kind)].size();
 }
 
-size_t File__Streams::Pos_Of(Stream_Kind Kind) const
+size_t File__Streams::Pos_Last(Stream_Kind Kind) const
 {
     if (Kind == Stream_Kind::General)
         return 0;
-    // Without a current stream the fields are those of the next one.
-    if (Kind == Kind_Current || Kind_Current == Stream_Kind::None)
-        return Pos_Current;
-    return Stream_Count_Query(Kind) - 1;
+    return Kind == Kind_Refused ? Stream_None : Stream_Count_Query(Kind) - 1;
 }
 
 Text_String& File__Streams::Field_Cell(size_t Pos, Field_Ref Field)
@@ -86,24 +83,18 @@ void File__Streams::Field_Count_Update(Stream_Place Place)
         .Number_Assign(Stream_Count_Query(Place.Kind, Place.Pos));
 }
 
-size_t File__Streams::Stream_Create(Stream_Kind Kind)
+Stream_Place File__Streams::Stream_Create(Stream_Kind Kind)
 {
-    if (!Accepted || !Tables)
-        return Stream_None;
-    Kind_Current = Kind;
-    if (Kind == Stream_Kind::None)
-    {
-        Pos_Current = Stream_None;
-        Fields_Pending.clear();
-        return 0;
-    }
-
+    if (!Accepted || !Tables || Kind == Stream_Kind::None)
+        return {};
+    Kind_Refused = Stream_Kind::None;
     if (Stream_Count_Query(Kind) >= Streams_Limit)
     {
         Fields_Pending.clear();
-        return Pos_Current = Stream_None;
+        Kind_Refused = Kind;
+        return {Kind, Stream_None};
     }
-    const auto Pos = Pos_Current = Tables->Standard[Index_Of(Kind)].size();
+    const auto Pos = Tables->Standard[Index_Of(Kind)].size();
     Tables->Standard[Index_Of(Kind)].emplace_back();
     Tables->Extra[Index_Of(Kind)].emplace_back();
     Stream_Identity_Fill(Kind, Pos);
@@ -117,7 +108,13 @@ size_t File__Streams::Stream_Create(Stream_Kind Kind)
             Stream_Field_Set(Pos, Pending.Field, Pending.Value);
         else // the rows of another kind mean other fields
             Stream_Field_Set_Named({Kind, Pos}, Pending.Name, Pending.Value);
-    return Pos;
+    return {Kind, Pos};
+}
+
+void File__Streams::Stream_Await()
+{
+    Fields_Pending.clear();
+    Kind_Refused = Stream_Kind::None;
 }
 
 void File__Streams::Stream_Identity_Fill(Stream_Kind Kind, size_t Pos)
@@ -164,13 +161,13 @@ void File__Streams::General_Input_Describe(size_t Pos)
 /// For the next stream created.
 void File__Streams::Field_Hold(Field_Pending Field)
 {
-    if (Fields_Pending.size() < Fields_Held_Limit)
+    if (Kind_Refused == Stream_Kind::None && Fields_Pending.size() < Fields_Held_Limit)
         Fields_Pending.push_back(std::move(Field));
 }
 
 void File__Streams::Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write)
 {
-    Stream_Field_Set(Pos_Of(Field.Kind), Field, Value, Write);
+    Stream_Field_Set(Pos_Last(Field.Kind), Field, Value, Write);
 }
 
 void File__Streams::Stream_Field_Set(
@@ -264,7 +261,7 @@ void File__Streams::Stream_Field_Flags_Set(Stream_Place Place, std::u16string_vi
 
 const Text_String& File__Streams::Stream_Field_Get(Field_Ref Field) const
 {
-    return Stream_Field_Get(Pos_Of(Field.Kind), Field);
+    return Stream_Field_Get(Pos_Last(Field.Kind), Field);
 }
 
 const Text_String& File__Streams::Stream_Field_Get(size_t Pos, Field_Ref Field) const

@@ -18,13 +18,12 @@ public:
 
     // ---- Streams and fields. Nothing is stored before the parser has accepted.
 
-    /// Positions are counted within the kind. Stream_None when it is refused. With the kind None no stream is current
-    /// any more, and fields that waited for one are dropped.
-    size_t Stream_Create(Stream_Kind Kind);
+    /// Without a position when it is refused.
+    Stream_Place Stream_Create(Stream_Kind Kind);
 
     static constexpr size_t Appended_Limit = 4096; ///< nothing is appended to a value with more characters
-    /// Sets a field of the current stream, or of the last one of its kind when the current one is of another. A field
-    /// of a stream that doesn't exist yet waits for the next stream created.
+    /// Sets a field of the last stream of its kind: for parsers with a single one, and for one just created. A field of
+    /// a stream that doesn't exist yet waits for the next stream created, whatever its kind.
     void Stream_Field_Set(Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     void Stream_Field_Set(
         size_t Pos, Field_Ref Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
@@ -36,7 +35,7 @@ public:
     /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
     void Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
 
-    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the same stream
+    const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the last stream of its kind
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
     const Text_String& Stream_Field_Get(Stream_Place Place, Generic_Field Field) const;
     const Text_String& Stream_Field_Get_Named(Stream_Place Place, std::u16string_view Name) const;
@@ -55,8 +54,8 @@ public:
 
     // ---- Streams of the parsers of tracks
 
-    /// Moves every stream of a child into new streams of this parser; the number of streams moved.
-    size_t Subparser_Streams_Merge(File__Streams* Child);
+    /// Moves every stream of a child into new streams of this parser. The last one of these, or none.
+    Stream_Place Subparser_Streams_Merge(File__Streams* Child);
     /// Moves one stream of a child into one of this parser. The frame size, aspect ratio and frame rate that the
     /// container knew stay, and the child's go to the "_Original" fields.
     bool Subparser_Stream_Merge(
@@ -68,11 +67,14 @@ protected:
     void Streams_Complete_Pass();
     void General_Complete_Pass(); ///< the same for the General stream
 
+    /// What is set of a stream that doesn't exist waits for the next one from now on; what waited before is dropped.
+    void Stream_Await();
+
     bool Accepted = false; ///< Parse_Accept sets it
 
 private:
     bool Stream_Exists(Stream_Place Place) const;
-    size_t Pos_Of(Stream_Kind Kind) const; ///< of the current stream, or else of the kind's last one
+    size_t Pos_Last(Stream_Kind Kind) const;
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
     void Extra_Field_Set(Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write);
@@ -133,5 +135,6 @@ private:
     };
     void Field_Hold(Field_Pending Field);
     std::vector<Field_Pending> Fields_Pending;
+    Stream_Kind Kind_Refused = Stream_Kind::None; ///< of the stream asked for last, when there were too many
     std::array<std::array<General_List, General_List_Count>, Stream_Kind_Count> General_Lists;
 };

@@ -52,7 +52,7 @@ bool File__Streams::Subparser_Stream_Merge(
         return false;
     Completeness.Track_Join(Child->Completeness);
     while (!Stream_Exists(Place))
-        if (Stream_Create(Kind) == Stream_None)
+        if (!Stream_Create(Kind))
             return false;
 
     if (Kind == Stream_Kind::Video)
@@ -107,18 +107,19 @@ void File__Streams::Subparser_Field_Merge(
         {Field.Kind, Pos}, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
 }
 
-size_t File__Streams::Subparser_Streams_Merge(File__Streams* Child)
+Stream_Place File__Streams::Subparser_Streams_Merge(File__Streams* Child)
 {
+    Stream_Place Last;
     if (!Child)
-        return 0;
-    size_t Merged = 0;
+        return Last;
     for (auto Kind = Index_Of(Stream_Kind::Video); Kind < Stream_Kind_Count; ++Kind)
     {
         const auto Count = Child->Stream_Count_Query(Stream_Kind(Kind));
         for (size_t Child_Pos = 0; Child_Pos < Count; ++Child_Pos)
-            Merged += Subparser_Stream_Merge(Child, {Stream_Kind(Kind), Stream_Create(Stream_Kind(Kind))}, Child_Pos);
+            if (const auto Place = Stream_Create(Stream_Kind(Kind)); Subparser_Stream_Merge(Child, Place, Child_Pos))
+                Last = Place;
     }
-    return Merged;
+    return Last;
 }
 
 size_t File__Streams::Stream_Import_All(Nested_Analysis& Other)
@@ -130,7 +131,7 @@ size_t File__Streams::Stream_Import_All(Nested_Analysis& Other)
         const auto Count = Other.Field_Count(Kind);
         for (size_t Pos = 0; Pos < Count; ++Pos)
         {
-            if (!Stream_Exists({Kind, Pos}) && Stream_Create(Kind) == Stream_None)
+            if (!Stream_Exists({Kind, Pos}) && !Stream_Create(Kind))
                 return 0;
             const auto Fields = Other.Field_Count(Kind, Pos);
             for (size_t Field = Described_First; Field < Fields; ++Field)

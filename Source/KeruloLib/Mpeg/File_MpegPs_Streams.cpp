@@ -40,20 +40,20 @@ void File_MpegPs::Streams_Populate()
 
 void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
 {
-    Stream_Create(Stream_Kind::None);
+    Stream_Place Place;
     if (auto* const Parser = Record.Parser(); Parser && Parser->Is_Accepted())
     {
         Subparser_Populate(Parser);
         if (Parser->Stream_Count_Query(Stream_Kind::Video) && Parser->Stream_Count_Query(Stream_Kind::Text))
         {
             // The captions follow when all of them are known.
-            Stream_Create(Stream_Kind::Video);
-            Subparser_Stream_Merge(Parser, {Stream_Kind::Video, Pos_Current});
+            Place = Stream_Create(Stream_Kind::Video);
+            Subparser_Stream_Merge(Parser, Place);
         }
         else
-            Subparser_Streams_Merge(Parser);
+            Place = Subparser_Streams_Merge(Parser);
     }
-    if (Kind_Current == Stream_Kind::None)
+    if (!Place)
     {
         // What the map says of private stream 1 is told by the streams within it.
         if (Id == Private_1 && &Record == &Streams[Id] &&
@@ -61,39 +61,39 @@ void File_MpegPs::Stream_Populate(uint8_t Id, Es_Record& Record)
             Record.Stream_Type = 0;
         const auto Kind = Ts_StreamType_Kind(Record.Stream_Type, 0);
         if (Kind != Stream_Kind::None)
-            Stream_Create(Kind);
+            Place = Stream_Create(Kind);
         else if (Record.Found && Id >= Audio_First && Id <= Audio_Last)
-            Stream_Create(Stream_Kind::Audio);
+            Place = Stream_Create(Stream_Kind::Audio);
         else if (Record.Found && Id >= Video_First && Id <= Video_Last)
-            Stream_Create(Stream_Kind::Video);
+            Place = Stream_Create(Stream_Kind::Video);
     }
-    if (Kind_Current == Stream_Kind::None)
+    if (!Place)
         return;
 
-    const auto Kind = Record.Kind = Kind_Current;
-    const auto Pos = Record.Pos = Pos_Current;
+    const auto Kind = Record.Kind = Place.Kind;
+    const auto Pos = Record.Pos = Place.Pos;
     Unit_Durations_Keep(Record);
     const auto Number = Text_String::Number_Make(Id);
-    Stream_Field_Set_Named({Kind, Pos}, u"ID", Number, Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"ID", Number, Field_Write::Replace);
     Stream_Field_Set_Named(
-        {Kind, Pos}, u"ID/String", Number + u" (0x" + Text_String::Number_Make(Id, 16) + u")", Field_Write::Replace);
+        Place, u"ID/String", Number + u" (0x" + Text_String::Number_Make(Id, 16) + u")", Field_Write::Replace);
     for (const auto& [Field, Name] : {std::pair{Generic_Field::Format, Ts_StreamType_Format(Record.Stream_Type, 0)},
              {Generic_Field::Codec, Ts_StreamType_Codec(Record.Stream_Type, 0)}})
-        if (const auto Ref = Generic_Field_Index(Kind, Field); Stream_Field_Get(Pos, Ref).empty())
-            Stream_Field_Set(Pos, Ref, Name);
+        if (Stream_Field_Get(Place, Field).empty())
+            Stream_Field_Set(Place, Field, Name);
 
     if (Record.Pts_First == Unknown)
         for (const auto Name : {u"Delay", u"Delay_Settings"})
-            Stream_Field_Erase_Named({Kind, Pos}, Name);
+            Stream_Field_Erase_Named(Place, Name);
     else
     {
         if (Kind == Stream_Kind::Video)
             for (const auto& [Name, Original] :
                 {std::pair{u"Delay", u"Delay_Original"}, {u"Delay_Settings", u"Delay_Original_Settings"}})
-                if (const auto Value = Stream_Field_Get_Named({Kind, Pos}, Name); !Value.empty())
-                    Stream_Field_Set_Named({Kind, Pos}, Original, Value, Field_Write::Replace);
-        Stream_Field_Set_Named({Kind, Pos}, u"Delay", static_cast<double>(Record.Pts_First) / 90, Field_Write::Replace);
-        Stream_Field_Set_Named({Kind, Pos}, u"Delay_Settings", u"", Field_Write::Replace);
+                if (const auto Value = Stream_Field_Get_Named(Place, Name); !Value.empty())
+                    Stream_Field_Set_Named(Place, Original, Value, Field_Write::Replace);
+        Stream_Field_Set_Named(Place, u"Delay", static_cast<double>(Record.Pts_First) / 90, Field_Write::Replace);
+        Stream_Field_Set_Named(Place, u"Delay_Settings", u"", Field_Write::Replace);
     }
     if (Kind == Stream_Kind::Audio && Id == Sl_Stream && Ts_Stream_Type == 0x11)
         Stream_Field_Set(Pos, Audio_MuxingMode, u"LATM", Field_Write::Replace);
@@ -175,9 +175,10 @@ void File_MpegPs::Captions_Merge(const Es_Record& Record)
     for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Stream_Kind::Text); Pos++)
     {
         const auto Own_Id = Parser->Stream_Field_Get(Pos, Text_ID);
-        const size_t Text = Stream_Create(Stream_Kind::Text);
-        if (!Subparser_Stream_Merge(Parser, {Stream_Kind::Text, Text}, Pos))
+        const auto Place = Stream_Create(Stream_Kind::Text);
+        if (!Subparser_Stream_Merge(Parser, Place, Pos))
             return;
+        const size_t Text = Place.Pos;
         const Text_String Muxing =
             Stream_Field_Get(Record.Pos, Video_Format) + u" / " + Stream_Field_Get(Text, Text_MuxingMode);
         Stream_Field_Set(Text, Text_MuxingMode, Muxing, Field_Write::Replace);

@@ -56,8 +56,8 @@ private:
 
     // Streams
     void Stream_Populate(uint16_t Stream_Pid);
-    void Stream_Create_By_Type(Ts_Pid_Record& Record);
-    void Stream_Identify(uint16_t Stream_Pid);
+    Stream_Place Stream_Create_By_Type(Ts_Pid_Record& Record);
+    void Stream_Identify(uint16_t Stream_Pid, Stream_Place Place);
     void Stream_Conclude(uint16_t Stream_Pid);
     void Views_Join(const Ts_Pid_Record& Record);
     void Captions_Merge(const Ts_Pid_Record& Record);

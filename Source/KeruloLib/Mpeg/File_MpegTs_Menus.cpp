@@ -104,7 +104,7 @@ bool File_MpegTs::Menu_Is_Wanted(const Ts_Program_Record& Program)
 size_t File_MpegTs::Menu_Of(Ts_Program_Record& Program)
 {
     if (Program.Menu_Stream_Pos == Stream_None)
-        Program.Menu_Stream_Pos = Stream_Create(Stream_Kind::Menu);
+        Program.Menu_Stream_Pos = Stream_Create(Stream_Kind::Menu).Pos;
     return Program.Menu_Stream_Pos;
 }
 

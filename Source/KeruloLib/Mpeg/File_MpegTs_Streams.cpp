@@ -88,7 +88,7 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
     if (Record.Is_Second_View())
         return;
     auto* const Parser = Record.Pes_Parser.get();
-    Stream_Create(Stream_Kind::None);
+    Stream_Place Place;
     if (Parser && Parser->Is_Accepted())
     {
         const bool Is_End = Buffer_Origin + Buffer_Length >= Input_Size;
@@ -104,41 +104,40 @@ void File_MpegTs::Stream_Populate(uint16_t Stream_Pid)
         if (Parser->Stream_Count_Query(Stream_Kind::Video) && Parser->Stream_Count_Query(Stream_Kind::Text))
         {
             // The captions follow when all of them are known.
-            Stream_Create(Stream_Kind::Video);
-            Subparser_Stream_Merge(Parser, {Stream_Kind::Video, Pos_Current});
+            Place = Stream_Create(Stream_Kind::Video);
+            Subparser_Stream_Merge(Parser, Place);
         }
         else
-            Subparser_Streams_Merge(Parser);
-        if (auto* const Mux = State->Mux_Current_Find();
-            Mux && Record.Fmc_Es_Id_Known && Kind_Current != Stream_Kind::None)
+            Place = Subparser_Streams_Merge(Parser);
+        if (auto* const Mux = State->Mux_Current_Find(); Mux && Record.Fmc_Es_Id_Known && Place)
             if (const auto Es = Mux->Iod_Es.find(Record.Fmc_Es_Id); Es != Mux->Iod_Es.end() && Es->second)
             {
                 Es->second->Parse_Finish();
-                Subparser_Stream_Merge(Es->second.get(), {Kind_Current, Pos_Current});
+                Subparser_Stream_Merge(Es->second.get(), Place);
             }
     }
-    if (Kind_Current == Stream_Kind::None && State->Transport_Stream_Id_Known)
-        Stream_Create_By_Type(Record);
-    if (Kind_Current != Stream_Kind::None)
-        Stream_Identify(Stream_Pid);
+    if (!Place && State->Transport_Stream_Id_Known)
+        Place = Stream_Create_By_Type(Record);
+    if (Place)
+        Stream_Identify(Stream_Pid, Place);
     Payload_Stop(Record);
 }
 
 /// A stream that no parser could describe is named by what the tables say.
-void File_MpegTs::Stream_Create_By_Type(Ts_Pid_Record& Record)
+Stream_Place File_MpegTs::Stream_Create_By_Type(Ts_Pid_Record& Record)
 {
     const auto Registration = Program_Registration(Record);
     const auto Create = [&](Stream_Kind Kind, std::u16string_view Format, std::u16string_view Codec) {
-        const size_t Pos = Stream_Create(Kind);
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Format), Format);
-        Stream_Field_Set(Pos, Generic_Field_Index(Kind, Generic_Field::Codec), Codec);
+        const auto Place = Stream_Create(Kind);
+        Stream_Field_Set(Place, Generic_Field::Format, Format);
+        Stream_Field_Set(Place, Generic_Field::Codec, Codec);
+        return Place;
     };
     if (Record.Pes_Handled)
         if (const auto Kind = Mpeg_Registration_Kind(Registration); Kind != Stream_Kind::None)
         {
             const auto Format = Mpeg_Registration_Format(Registration);
-            Create(Kind, Format, Format);
-            return;
+            return Create(Kind, Format, Format);
         }
     if (Record.Pes_Handled || Registration == Element_Code("HDMV").Value)
     {
@@ -146,38 +145,30 @@ void File_MpegTs::Stream_Create_By_Type(Ts_Pid_Record& Record)
         if (Kind == Stream_Kind::General)
         {
             Subparser_Stream_Merge(Record.Pes_Parser.get(), {Kind, 0});
-            return;
+            return {};
         }
         if (Kind != Stream_Kind::None)
         {
-            Create(Kind, Ts_StreamType_Format(Record.Stream_Type, Registration),
+            return Create(Kind, Ts_StreamType_Format(Record.Stream_Type, Registration),
                 Ts_StreamType_Codec(Record.Stream_Type, Registration));
-            return;
         }
     }
-    if (Record.Pes_Handled && Record.Kind != Stream_Kind::None)
-        Stream_Create(Record.Kind);
+    return Record.Pes_Handled ? Stream_Create(Record.Kind) : Stream_Place();
 }
 
-void File_MpegTs::Stream_Identify(uint16_t Stream_Pid)
+void File_MpegTs::Stream_Identify(uint16_t Stream_Pid, Stream_Place Place)
 {
     auto& Record = State->Pids[Stream_Pid];
-    Record.Kind = Kind_Current;
-    Record.Stream_Pos = Pos_Current;
-    if (Record.Kind == Stream_Kind::Text && Record.Pes_Parser &&
-        Record.Pes_Parser->Stream_Count_Query(Stream_Kind::Video))
-    {
-        Record.Kind = Stream_Kind::Video;
-        Record.Stream_Pos = Stream_Count_Query(Stream_Kind::Video) - 1;
-    }
+    Record.Kind = Place.Kind;
+    Record.Stream_Pos = Place.Pos;
     const auto Field_Set = [&](std::u16string_view Name, const Text_String& Value, Field_Write Write) {
-        Stream_Field_Set_Named({Record.Kind, Record.Stream_Pos}, Name, Value, Write);
+        Stream_Field_Set_Named(Place, Name, Value, Write);
     };
 
     if (Record.Scrambled_Count > Scrambled_Limit)
         Field_Set(u"Encryption", u"Encrypted", Field_Write::Append);
     for (const auto& [Name, Value] : Record.Infos)
-        if (Stream_Field_Get_Named({Record.Kind, Record.Stream_Pos}, Name).empty())
+        if (Stream_Field_Get_Named(Place, Name).empty())
             Field_Set(Name, Value, Field_Write::Append);
     Record.Infos.clear();
     Field_Set(u"ID", Text_String::Number_Make(Stream_Pid), Field_Write::Replace);
@@ -250,9 +241,10 @@ void File_MpegTs::Captions_Merge(const Ts_Pid_Record& Record)
     auto* const Parser = Record.Pes_Parser.get();
     for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Stream_Kind::Text); Pos++)
     {
-        const size_t Text = Stream_Create(Stream_Kind::Text);
-        if (!Subparser_Stream_Merge(Parser, {Stream_Kind::Text, Text}, Pos))
+        const auto Place = Stream_Create(Stream_Kind::Text);
+        if (!Subparser_Stream_Merge(Parser, Place, Pos))
             return;
+        const size_t Text = Place.Pos;
         if (!Is_Subparser)
             Stream_Field_Set(Text, Text_MuxingMode_MoreInfo, Muxed_Text(Video), Field_Write::Replace);
         Text_String Service = Stream_Field_Get(Text, Text_ID);

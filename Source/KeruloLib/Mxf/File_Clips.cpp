@@ -111,12 +111,12 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
     return Other;
 }
 
-void File__Clip::Video_Missing_Set(size_t Pos)
+void File__Clip::Video_Missing_Set(Stream_Place Place)
 {
     if (Media_Name.empty())
         return;
-    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source", Media_Name);
-    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source_Info", u"Missing");
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
+    Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
 }
 
 // ---- XDCAM
@@ -225,8 +225,8 @@ void File_P2_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
 
 void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
 {
-    const auto Pos = Stream_Create(Stream_Kind::Video);
-    if (Pos == Stream_None)
+    const auto Place = Stream_Create(Stream_Kind::Video);
+    if (!Place)
         return;
     if (const auto Timecode = Text_Of(Essence, {"StartTimecode"}); Timecode.size() == 11)
     {
@@ -238,16 +238,16 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
             Rate /= 2; // of the fields
         if (Rate > 0)
             Delay += static_cast<uint64_t>(std::lround(static_cast<double>(Part(9)) * 1000 / Rate));
-        Stream_Field_Set(Pos, Video_Delay, Delay);
+        Stream_Field_Set(Place.Pos, Video_Delay, Delay);
     }
     const auto Media = Media_Analyse(Stream_Kind::Video, u"VIDEO", u"");
     if (!Media)
     {
-        Video_Missing_Set(Pos);
+        Video_Missing_Set(Place);
         return;
     }
-    Stream_Import_One(*Media, {Stream_Kind::Video, Pos});
-    Stream_Field_Set_Named({Stream_Kind::Video, Pos}, u"Source", Media_Name);
+    Stream_Import_One(*Media, Place);
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
     const auto Commercial = Media->Field_By_Name(Stream_Kind::General, 0, u"Format_Commercial_IfAny");
     if (Commercial.empty())
         return;
@@ -257,13 +257,13 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
 
 void File_P2_Clip::Audio_Read()
 {
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
-    if (Pos == Stream_None)
+    const auto Place = Stream_Create(Stream_Kind::Audio);
+    if (!Place)
         return;
-    const auto Number = Text_String::Number_Make(Pos);
+    const auto Number = Text_String::Number_Make(Place.Pos);
     const auto Media = Media_Analyse(Stream_Kind::Audio, u"AUDIO", (Number.size() < 2 ? u"0" : u"") + Number);
     if (!Media)
         return;
-    Stream_Import_One(*Media, {Stream_Kind::Audio, Pos});
-    Stream_Field_Set_Named({Stream_Kind::Audio, Pos}, u"Source", Media_Name);
+    Stream_Import_One(*Media, Place);
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
 }

@@ -423,41 +423,40 @@ void File_Gxf::Names_Join()
 void File_Gxf::Track_Finish(size_t Id)
 {
     auto& Track = Tracks[Id];
-    Stream_Create(Stream_Kind::None);
+    Stream_Place Place;
     if (Track.Kind == Stream_Kind::Audio && Track.Channels)
-        Sound_Describe(Track);
+        Place = Sound_Describe(Track);
     else if (Track.Parser && Track.Kind == Stream_Kind::Video)
     {
         const auto Fields_Read = static_cast<int64_t>(Track.Packets * Frame_Fields());
         Lost_Frames_Feed(Track, First_Field && Last_Field ? int64_t{*Last_Field} - *First_Field - Fields_Read : -1);
         Track.Parser->Parse_Finish();
         const size_t Captions = Track.Parser->Stream_Count_Query(Stream_Kind::Text);
-        Subparser_Streams_Merge(Track.Parser.get());
-        if (!Stream_Count_Query(Stream_Kind::Video) || Kind_Current == Stream_Kind::None)
+        if (!Subparser_Streams_Merge(Track.Parser.get()) || !Stream_Count_Query(Stream_Kind::Video))
             return;
         Captions_Describe(Captions);
-        Kind_Current = Stream_Kind::Video;
-        Pos_Current = Stream_Count_Query(Stream_Kind::Video) - 1;
+        Place = {Stream_Kind::Video, Stream_Count_Query(Stream_Kind::Video) - 1};
     }
-    if (Kind_Current == Stream_Kind::None)
+    if (!Place)
         return;
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"ID", Id, Field_Write::Replace);
+    Stream_Field_Set_Named(Place, u"ID", Id, Field_Write::Replace);
     if (!Track.Name.empty())
-        Stream_Field_Set_Named({Kind_Current, Pos_Current}, u"Title", Track.Name);
+        Stream_Field_Set_Named(Place, u"Title", Track.Name);
 }
 
-void File_Gxf::Sound_Describe(const Gxf_Track& Track)
+Stream_Place File_Gxf::Sound_Describe(const Gxf_Track& Track)
 {
     const auto& Row = *Media_Find(Track.Media_Type);
-    Stream_Create(Stream_Kind::Audio);
+    const auto Place = Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, Row.Format);
     Stream_Field_Set(Audio_Resolution, Row.Resolution);
     if (!Row.Bit_Rate)
-        return;
+        return Place;
     Stream_Field_Set(Audio_SamplingRate, 48000);
     if (Row.Format == u"PCM")
         Stream_Field_Set(Audio_Channel_s_, Track.Channels);
     Stream_Field_Set(Audio_BitRate, uint64_t{Row.Bit_Rate} * Track.Channels);
+    return Place;
 }
 
 /// The last so many Text streams are captions that the ancillary data held.

@@ -57,7 +57,7 @@ private:
     void Lost_Frames_Feed(Gxf_Track& Track, int64_t Fields);
     void Names_Join();
     void Track_Finish(size_t Id);
-    void Sound_Describe(const Gxf_Track& Track);
+    Stream_Place Sound_Describe(const Gxf_Track& Track);
     void Captions_Describe(size_t Count);
 
     uint64_t Packet_Size = 0; ///< of the current one

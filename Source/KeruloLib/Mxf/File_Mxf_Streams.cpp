@@ -152,19 +152,18 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
     const auto Has_Address = [](const auto* Locator) { return !Locator->Address.empty(); };
     if (!std::ranges::any_of(Locators, Has_Address))
         return;
-    Stream_Create(Stream_Kind::None);
-    const auto Pos = Stream_Create(Kind);
-    if (Pos == Stream_None)
+    const auto Place = Stream_Create(Kind);
+    if (!Place)
         return;
     const auto Track = std::ranges::find(Tracks, Descriptor.Track_Id, &Mxf_Set::Track_Id);
     if (Track != Tracks.end())
     {
-        Stream_Field_Set_Named({Kind, Pos}, u"ID", Descriptor.Track_Id);
-        Duration_Set({Kind, Pos}, **Track);
+        Stream_Field_Set_Named(Place, u"ID", Descriptor.Track_Id);
+        Duration_Set(Place, **Track);
     }
     // Only one track of DV is analysed, here or in another file.
     bool May_Be_Dv = Kind == Stream_Kind::Video && std::ranges::none_of(std::views::values(Essences), &Essence::Is_Dv);
-    for (size_t Before = 0; May_Be_Dv && Before < Pos; Before++)
+    for (size_t Before = 0; May_Be_Dv && Before < Place.Pos; Before++)
         May_Be_Dv = Stream_Field_Get(Before, Video_Format) != u"DV";
     bool Is_Found = false;
     for (const auto* const Locator : Locators | std::views::filter(Has_Address) | std::views::take(Addresses_Maximum))
@@ -172,23 +171,22 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         const auto& Name = Address_Resolve(Locator->Address);
         if (Name.empty())
             continue;
-        const auto Found = Media_File_Merge(*this, *Settings, Name, true, {Kind, Pos}, May_Be_Dv);
+        const auto Found = Media_File_Merge(*this, *Settings, Name, true, Place, May_Be_Dv);
         if (!Found.Is_Found)
             continue;
         Is_Found = true;
-        Stream_Field_Erase_Named({Kind, Pos}, u"Source_Info");
+        Stream_Field_Erase_Named(Place, u"Source_Info");
         External_Sizes[Name] = Found.Size;
         if (Found.Format == u"MXF")
-            Stream_Field_Set_Named({Kind, Pos}, u"MuxingMode", Found.Format, Replace);
+            Stream_Field_Set_Named(Place, u"MuxingMode", Found.Format, Replace);
         break;
     }
     if (!Is_Found)
     {
-        Stream_Field_Set_Named(
-            {Kind, Pos}, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
-        Stream_Field_Set_Named({Kind, Pos}, u"Source_Info", u"Missing", Replace);
+        Stream_Field_Set_Named(Place, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
+        Stream_Field_Set_Named(Place, u"Source_Info", u"Missing", Replace);
     }
-    Descriptor_Apply(Descriptor, {Kind, Pos});
+    Descriptor_Apply(Descriptor, Place);
 }
 
 /// Null when the essence isn't in this file.
@@ -208,20 +206,20 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     auto* const Parser = Track.Parser.get();
     if (Parser)
         Parser->Parse_Finish();
-    Stream_Create(Stream_Kind::None);
-    Track.Pos = Stream_Create(Track.Kind);
-    if (Track.Pos == Stream_None)
+    const auto Place = Stream_Create(Track.Kind);
+    Track.Pos = Place.Pos;
+    if (!Place)
         return;
     const bool Has_Id = Description.Track_Id != Mxf_Set::None;
-    Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"ID", Has_Id ? Description.Track_Id : Number);
+    Stream_Field_Set_Named(Place, u"ID", Has_Id ? Description.Track_Id : Number);
     if (!Has_Id)
-        Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
+        Stream_Field_Set_Named(Place, u"ID/String", Text_String::Number_Make(Number, 16), Replace);
     if (Track.Is_Dv && Description.Edit_Rate > 0)
         Stream_Field_Set(Track.Pos, Video_FrameRate, Description.Edit_Rate);
-    Subparser_Stream_Merge(Parser, {Track.Kind, Track.Pos});
-    if (Stream_Field_Get_Named({Track.Kind, Track.Pos}, u"Format").empty())
-        Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"Format", Track.Format);
-    Duration_Set({Track.Kind, Track.Pos}, Description);
+    Subparser_Stream_Merge(Parser, Place);
+    if (Stream_Field_Get_Named(Place, u"Format").empty())
+        Stream_Field_Set_Named(Place, u"Format", Track.Format);
+    Duration_Set(Place, Description);
     const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Track.Elements > 1;
     if ((Track.Is_Dv || Is_Constant) && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
@@ -259,15 +257,17 @@ void File_Mxf::Muxed_Streams_Conclude(const Essence& Track)
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Parser_Pos = 0; Parser_Pos < Parser->Stream_Count_Query(Kind); Parser_Pos++)
         {
-            const auto Pos = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, {Kind, Pos}, Parser_Pos);
-            Muxed_Stream_Describe(*this, {Kind, Pos}, Track.Pos);
+            const auto Place = Stream_Create(Kind);
+            Subparser_Stream_Merge(Parser, Place, Parser_Pos);
+            Muxed_Stream_Describe(*this, Place, Track.Pos);
         }
 }
 
 /// Adds what the stream itself doesn't tell.
 void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Place Place)
 {
+    if (!Place)
+        return;
     const auto Pos = Place.Pos;
     const auto Set = [&](std::u16string_view Name, const Field_Value& Value, bool Is_Known = true) {
         if (Is_Known && !Value.Text.empty() && Stream_Field_Get_Named(Place, Name).empty())

@@ -270,19 +270,23 @@ File__Analyze* File_Mpeg4::Track_Parser_Set(std::unique_ptr<File__Analyze> Parse
     return Track.Parser.get();
 }
 
+Stream_Place File_Mpeg4::Stream_Current() const
+{
+    const auto Track = Tracks.find(Track_Id);
+    return Track != Tracks.end() ? Track->second.Stream : Stream_Place();
+}
+
 void File_Mpeg4::Field_Set(std::u16string_view Name, const Field_Value& Value, Field_Write Write)
 {
-    Stream_Field_Set_Named({Kind_Current, Pos_Current}, Name, Value, Write);
+    Stream_Field_Set_Named(Stream_Current(), Name, Value, Write);
 }
 
 void File_Mpeg4::Field_Set(Generic_Field Field, const Field_Value& Value, Field_Write Write)
 {
-    const auto Ref = Generic_Field_Index(Kind_Current, Field);
-    if (Ref.Kind != Stream_Kind::None)
-        Stream_Field_Set(Pos_Current, Ref, Value, Write);
+    Stream_Field_Set(Stream_Current(), Field, Value, Write);
 }
 
 const Text_String& File_Mpeg4::Field_Get(Generic_Field Field) const
 {
-    return Stream_Field_Get(Pos_Current, Generic_Field_Index(Kind_Current, Field));
+    return Stream_Field_Get(Stream_Current(), Field);
 }

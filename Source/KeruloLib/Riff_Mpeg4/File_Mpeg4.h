@@ -31,12 +31,6 @@ private:
     static constexpr uint64_t Sample_Gap = uint64_t{1} << 32;
     static constexpr uint64_t Sample_Found = Sample_Gap + 1; ///< by itself, without a table
 
-    struct Stream_Place
-    {
-        Stream_Kind Kind = Stream_Kind::None;
-        size_t Pos = Stream_None;
-    };
-
     struct Track_Record
     {
         std::unique_ptr<File__Analyze> Parser;
@@ -57,6 +51,8 @@ private:
     /// Sets the format unless an earlier atom did.
     void Format_Accept(std::u16string_view Format);
     Track_Record& Track_Current() { return Tracks[Track_Id]; }
+    /// Of the current track; none until one of its atoms tells the kind.
+    Stream_Place Stream_Current() const;
     /// Whether all headers were read that say where the samples are.
     bool Samples_Known() const { return !Tracks.empty() && !Fragments_Awaited && !Header_Inflated; }
     /// The size of the file that holds the samples.
@@ -64,7 +60,7 @@ private:
     /// Gives the current track a parser, unless it has one or there is none; null then.
     File__Analyze* Track_Parser_Set(std::unique_ptr<File__Analyze> Parser);
 
-    // Fields of the current stream, whatever its kind. Without one they wait for the next stream.
+    // Fields of the current track's stream, whatever its kind. Without one they wait for it.
     void Field_Set(std::u16string_view Name, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     void Field_Set(Generic_Field Field, const Field_Value& Value, Field_Write Write = Field_Write::Append);
     const Text_String& Field_Get(Generic_Field Field) const;
@@ -140,7 +136,7 @@ private:
     void Dv_Guess();
     bool Track_Data_Begin(const Track_Record& Track, bool Is_Listed = true);
     void Samples_Map();
-    void Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges);
+    void Frames_Dropped_Count(Stream_Place Place, const std::vector<Stts_Range>& Ranges);
     void Sample_Header_Read();
     void Sample_Read();
 
@@ -275,7 +271,7 @@ private:
     // ---- Finish
 
     void Track_Merge(const Track_Record& Track);
-    void Stream_Merge(File__Analyze* Parser, const Stream_Place& Place);
+    void Stream_Merge(File__Analyze* Parser, Stream_Place Place);
     void Delays_To_Video_Correct();
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
     void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);

@@ -23,18 +23,19 @@ void File_Mpeg4::Elementary_Stream_Read()
 /// The rest of the element describes the current stream in the way of MPEG-4 systems.
 void File_Mpeg4::Descriptors_Parse()
 {
+    const auto Place = Stream_Current();
     File_Mpeg4_Descriptors Parser;
-    Parser.Kind_Target = Kind_Current;
+    Parser.Kind_Target = Place.Kind;
     Parser.Es_Parser_Kept = true;
     Parser.Is_3gpp = Is_3gpp;
     Subparser_Open(&Parser, Media_Size());
     Subparser_Feed_Rest(&Parser);
     Parser.Parse_Finish();
     // The sample entry stands for AAC; not all codecs have a family that would replace its own.
-    if (!Parser.Stream_Field_Get_Named({Kind_Current, 0}, u"Codec").empty())
-        Stream_Field_Erase_Named({Kind_Current, Pos_Current}, u"Codec/Family");
-    Subparser_Stream_Merge(&Parser, {Kind_Current, Pos_Current});
-    Audio_Resolution_Tidy(*this, Pos_Current);
+    if (!Parser.Stream_Field_Get_Named({Place.Kind, 0}, u"Codec").empty())
+        Stream_Field_Erase_Named(Place, u"Codec/Family");
+    Subparser_Stream_Merge(&Parser, Place);
+    Audio_Resolution_Tidy(*this, Place.Pos);
     if (!Parser.Es_Parser)
         return;
     // It knows more of the stream than its codec's name does. Only DV is sure.
@@ -66,10 +67,10 @@ void File_Mpeg4::Frame_Parser_Set(std::unique_ptr<File__Analyze> Parser)
 /// The boxes of AC-3 and E-AC-3. Only the stream tells its channels: most writers say two, whatever they are.
 void File_Mpeg4::Ac3_Config_Read()
 {
-    Stream_Field_Set(Audio_Channel_s_, u"", Replace);
+    Field_Set(u"Channel(s)", u"", Replace);
     Frame_Parser_Set(std::make_unique<File_Ac3>());
     auto* const Parser = dynamic_cast<File_Ac3*>(Track_Current().Parser.get());
-    if (!Parser || Stream_Field_Get(Audio_CodecID) == u"sac3")
+    if (!Parser || Field_Get(Generic_Field::CodecID) == u"sac3")
         return;
     (Span_Code == Element_Code("dac3").Value ? Parser->Box_Ac3_Pending : Parser->Box_Eac3_Pending) = true;
     Subparser_Feed_Rest(Parser);
@@ -90,7 +91,7 @@ void File_Mpeg4::Flac_Config_Read()
 /// What a codec needs before its first sample, as it is: of Vorbis the header packets behind their sizes.
 void File_Mpeg4::Codec_Headers_Read()
 {
-    if (Kind_Current == Stream_Kind::Audio && Stream_Field_Get(Audio_Format) == u"Vorbis")
+    if (Stream_Current().Kind == Stream_Kind::Audio && Field_Get(Generic_Field::Format) == u"Vorbis")
         Subparser_Feed_Rest(Track_Parser_Set(Parser_Make(u"Ogg_Laced")));
 }
 
@@ -123,30 +124,32 @@ void File_Mpeg4::Clean_Aperture_Read()
     const auto Width_Divisor = Buffer_Read_Int32BE();
     const auto Height = Buffer_Read_Int32BE();
     const auto Height_Divisor = Buffer_Read_Int32BE();
-    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Video)
+    const auto Place = Stream_Current();
+    if (!Span_Is_Healthy() || Place.Kind != Stream_Kind::Video)
         return;
 
-    Stream_Field_Erase(Pos_Current, Video_DisplayAspectRatio);
-    const auto Quotient_Set = [this](Field_Ref Field, uint32_t Value, uint32_t Divisor) {
+    Stream_Field_Erase(Place.Pos, Video_DisplayAspectRatio);
+    const auto Quotient_Set = [this, Place](Field_Ref Field, uint32_t Value, uint32_t Divisor) {
         if (Divisor)
-            Stream_Field_Set(
-                Field, Text_String::Number_Make(static_cast<float>(Value) / static_cast<float>(Divisor), 0), Replace);
+            Stream_Field_Set(Place.Pos, Field,
+                Text_String::Number_Make(static_cast<float>(Value) / static_cast<float>(Divisor), 0), Replace);
     };
     Quotient_Set(Video_Width, Width, Width_Divisor);
     Quotient_Set(Video_Height, Height, Height_Divisor);
     // The ratio of the display follows from that of the pixels.
-    if (const Text_String Pixel_Ratio = Stream_Field_Get(Pos_Current, Video_PixelAspectRatio); !Pixel_Ratio.empty())
-        Stream_Field_Set(Video_PixelAspectRatio, Pixel_Ratio, Replace);
+    if (const Text_String Pixel_Ratio = Stream_Field_Get(Place.Pos, Video_PixelAspectRatio); !Pixel_Ratio.empty())
+        Stream_Field_Set(Place.Pos, Video_PixelAspectRatio, Pixel_Ratio, Replace);
 }
 
 void File_Mpeg4::Pixel_Aspect_Read()
 {
     const auto Horizontal = Buffer_Read_Int32BE();
     const auto Vertical = Buffer_Read_Int32BE();
-    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Video || !Horizontal || !Vertical)
+    const auto [Kind, Pos] = Stream_Current();
+    if (!Span_Is_Healthy() || Kind != Stream_Kind::Video || !Horizontal || !Vertical)
         return;
-    Stream_Field_Erase(Pos_Current, Video_DisplayAspectRatio);
-    Stream_Field_Set(Video_PixelAspectRatio, static_cast<double>(Horizontal) / Vertical, Replace);
+    Stream_Field_Erase(Pos, Video_DisplayAspectRatio);
+    Stream_Field_Set(Pos, Video_PixelAspectRatio, static_cast<double>(Horizontal) / Vertical, Replace);
 }
 
 // ---- 3GPP codecs
@@ -187,7 +190,7 @@ void File_Mpeg4::Encoder_Set(uint32_t Vendor, uint8_t Version)
 void File_Mpeg4::Codec_Format_Read()
 {
     const auto Value = Buffer_Read_Int32BE();
-    if (!Span_Is_Healthy() || Kind_Current != Stream_Kind::Audio)
+    if (!Span_Is_Healthy() || Stream_Current().Kind != Stream_Kind::Audio)
         return;
     const auto Code = Text_String::FourCC_Make(Value);
     if (Code.starts_with(u"ms"))
@@ -199,7 +202,8 @@ void File_Mpeg4::Codec_Format_Read()
 /// The header of a WAVE file, for the codecs whose name is "ms" and a format tag.
 void File_Mpeg4::Wave_Format_Read()
 {
-    if (Span_Code >> 16 != (Element_Code("ms  ").Value >> 16) || Kind_Current != Stream_Kind::Audio)
+    const auto [Kind, Pos] = Stream_Current();
+    if (Span_Code >> 16 != (Element_Code("ms  ").Value >> 16) || Kind != Stream_Kind::Audio)
         return;
     Buffer_Skip_Bytes(2); // format tag
     const auto Channels = Buffer_Read_Int16LE();
@@ -207,9 +211,9 @@ void File_Mpeg4::Wave_Format_Read()
     const auto Bytes_Per_Second = Buffer_Read_Int32LE();
     if (!Span_Is_Healthy())
         return;
-    Stream_Field_Set(Audio_Channel_s_, Channels == 5 ? 6 : Channels, Replace);
-    Stream_Field_Set(Audio_SamplingRate, Sampling_Rate, Replace);
-    Stream_Field_Set(Audio_BitRate_Nominal, uint64_t{Bytes_Per_Second} * 8, Replace);
+    Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 ? 6 : Channels, Replace);
+    Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate, Replace);
+    Stream_Field_Set(Pos, Audio_BitRate_Nominal, uint64_t{Bytes_Per_Second} * 8, Replace);
     if (Span_Left() > 6)
     {
         Buffer_Skip_Bytes(6); // block size, resolution, size of the extension

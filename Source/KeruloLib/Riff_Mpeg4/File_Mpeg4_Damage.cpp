@@ -126,7 +126,7 @@ void File_Mpeg4::Dv_Found_Read()
     Track_Id = Track != Tracks.end() ? Track->first : Track_Id_Provisional;
     auto& Current = Track_Current();
     if (Current.Stream.Kind == Stream_Kind::None)
-        Current.Stream = Current.Target = {Stream_Kind::Video, Stream_Create(Stream_Kind::Video)};
+        Current.Stream = Current.Target = Stream_Create(Stream_Kind::Video);
     if (!Current.Parser)
         Track_Parser_Set(std::make_unique<File_DvDif>());
     Dv_Found = true;

@@ -82,15 +82,15 @@ void File_Mpeg4::TimeCode_File_Read(const Track_Record& Track)
 /// Describes a track by the file that holds its media.
 void File_Mpeg4::Track_File_Merge(const Track_Record& Track)
 {
-    const auto [Kind, Pos] = Track.Stream; // a timecode doesn't describe the track that it belongs to
-    if (Kind == Stream_Kind::None)
+    const auto Place = Track.Stream; // a timecode doesn't describe the track that it belongs to
+    if (Place.Kind == Stream_Kind::None)
         return;
     const bool Is_Dv = Track_Data_Begin(Track);
     const auto Sounds = std::ranges::count_if(Tracks, [&](const auto& Other) {
         return Other.second.Stream.Kind == Stream_Kind::Audio && Other.second.File_Name == Track.File_Name;
     });
     const auto Found = Media_File_Merge(
-        *this, *Settings, Track.File_Name, Track.File_Is_Reachable, {Kind, Pos}, Is_Dv, static_cast<size_t>(Sounds));
+        *this, *Settings, Track.File_Name, Track.File_Is_Reachable, Place, Is_Dv, static_cast<size_t>(Sounds));
     if (Found.Is_Found)
         Referenced_Sizes[Track.File_Name] = Found.Size;
 }

@@ -112,9 +112,7 @@ void File_Mpeg4_Descriptors::Span_Data_Read()
         Parse_Finish();
         return;
     }
-    if (Kind_Target != Stream_Kind::None && !Stream_Count_Query(Kind_Target))
-        Stream_Create(Kind_Target);
-    else if (Kind_Target == Stream_Kind::None)
+    if (!Stream_Count_Query(Kind_Target))
         Stream_Create(Kind_Target);
 
     switch (Span_Code)
@@ -196,7 +194,7 @@ void File_Mpeg4_Descriptors::Object_Type_Describe()
     if (!Row)
         return;
     Es_Parser_Make(Row->Parser);
-    if (Row->Kind != Any && Row->Kind != Kind_Current)
+    if (Row->Kind != Any && Row->Kind != Kind_Target)
         return;
     for (const auto& [Field, Value] :
         {std::pair(Generic_Field::Format, Row->Format), {Generic_Field::Format_Version, Row->Version},
@@ -229,18 +227,16 @@ void File_Mpeg4_Descriptors::Decoder_Specific_Read()
         return;
 
     Subparser_Feed_Rest(Es_Parser.get());
-    if (Es_Parser_Kept && (Kind_Current != Audio || Object_Type != Object_Type_Mpeg4_Audio))
+    if (Es_Parser_Kept && (Kind_Target != Audio || Object_Type != Object_Type_Mpeg4_Audio))
         return;
     Es_Parser->Parse_Finish();
-    Subparser_Stream_Merge(Es_Parser.get(), {Kind_Current, Pos_Current});
+    Subparser_Stream_Merge(Es_Parser.get(), {Kind_Target, 0});
     Es_Parser.reset();
 }
 
 void File_Mpeg4_Descriptors::Field_Set(Generic_Field Field, const Field_Value& Value)
 {
-    const auto Ref = Generic_Field_Index(Kind_Current, Field);
-    if (Ref.Kind != Stream_Kind::None)
-        Stream_Field_Set(Pos_Current, Ref, Value, Field_Write::Replace);
+    Stream_Field_Set({Kind_Target, 0}, Field, Value, Field_Write::Replace);
 }
 
 void File_Mpeg4_Descriptors::Es_Parser_Make(std::u16string_view Name)

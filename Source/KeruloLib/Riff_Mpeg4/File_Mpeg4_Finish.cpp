@@ -13,6 +13,8 @@ void File_Mpeg4::Streams_Conclude()
 {
     if (Header_Inflated)
         return; // the tracks go on in the parser of the file
+    // What still waits belongs to a track without a stream.
+    Stream_Await();
     for (const auto& [Id, Track] : Tracks)
     {
         TimeCode_File_Read(Track);
@@ -23,11 +25,7 @@ void File_Mpeg4::Streams_Conclude()
     }
     Delays_To_Video_Correct();
     if (Dv_Found)
-    {
-        Kind_Current = Stream_Kind::Video;
-        Pos_Current = Track_Current().Stream.Pos;
-        Frame_Count_Raise(Stream_Field_Get_Named({Kind_Current, Pos_Current}, u"FrameCount_Speed").UInt64_Parse());
-    }
+        Frame_Count_Raise(Stream_Field_Get_Named(Stream_Current(), u"FrameCount_Speed").UInt64_Parse());
     Tracks.clear();
 
     if (Dv_Found)
@@ -69,15 +67,14 @@ void File_Mpeg4::Track_Merge(const Track_Record& Track)
         Muxed_Streams_Merge(Parser, Track.Target.Pos);
 }
 
-void File_Mpeg4::Stream_Merge(File__Analyze* Parser, const Stream_Place& Place)
+void File_Mpeg4::Stream_Merge(File__Analyze* Parser, Stream_Place Place)
 {
     const auto [Kind, Pos] = Place;
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
-    const auto Duration_Field = Generic_Field_Index(Kind, Generic_Field::Duration);
-    const auto Duration = Stream_Field_Get(Pos, Duration_Field);
-    Subparser_Stream_Merge(Parser, {Kind, Pos});
+    const auto Duration = Stream_Field_Get(Place, Generic_Field::Duration);
+    Subparser_Stream_Merge(Parser, Place);
     if (!Duration.empty() && Library_Settings::Get().ParseSpeed_Read() < 1)
-        Stream_Field_Set(Pos, Duration_Field, Duration, Replace); // the parser saw the first samples only
+        Stream_Field_Set(Place, Generic_Field::Duration, Duration, Replace); // the parser saw the first samples only
     if (Kind == Stream_Kind::Audio)
         Audio_Resolution_Tidy(*this, Pos);
     if (Kind != Stream_Kind::Video)
@@ -103,22 +100,21 @@ void File_Mpeg4::Delays_To_Video_Correct()
         return;
     const auto Video_Edit = Video->second.Edit_Delay;
     const auto Is_Edit = [this](const Track_Record& Track) {
-        const auto [Kind, Pos] = Track.Stream;
-        return Stream_Field_Get_Named({Kind, Pos}, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
+        return Stream_Field_Get_Named(Track.Stream, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
     };
     if (Stream_Field_Get(0, Video_Delay).empty() || Is_Edit(Video->second))
         return;
     for (const auto& [Id, Track] : Tracks)
     {
-        const auto [Kind, Pos] = Track.Stream;
+        const auto Kind = Track.Stream.Kind;
         if ((Kind != Stream_Kind::Audio && Kind != Stream_Kind::Text) || !Is_Edit(Track))
             continue;
         const auto Difference = static_cast<int64_t>(Track.Edit_Delay - Video_Edit);
         for (const auto Name : {u"Video_Delay", u"Video0_Delay"})
             if (Difference)
-                Stream_Field_Set_Named({Kind, Pos}, Name, Difference, Replace);
+                Stream_Field_Set_Named(Track.Stream, Name, Difference, Replace);
             else
-                Stream_Field_Erase_Named({Kind, Pos}, Name);
+                Stream_Field_Erase_Named(Track.Stream, Name);
     }
 }
 
@@ -139,10 +135,9 @@ void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Kind); Pos++)
         {
-            Stream_Create(Stream_Kind::None);
-            const auto Muxed_Pos = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, {Kind, Muxed_Pos}, Pos);
-            Muxed_Stream_Describe(*this, {Kind, Muxed_Pos}, Video_Pos);
+            const auto Muxed = Stream_Create(Kind);
+            Subparser_Stream_Merge(Parser, Muxed, Pos);
+            Muxed_Stream_Describe(*this, Muxed, Video_Pos);
         }
 }
 

@@ -140,7 +140,7 @@ void File_Mpeg4::Samples_Map()
 }
 
 /// A sample that lasts several frames counts as many, as in an editor.
-void File_Mpeg4::Frames_Dropped_Count(const Stream_Place& Place, const std::vector<Stts_Range>& Ranges)
+void File_Mpeg4::Frames_Dropped_Count(Stream_Place Place, const std::vector<Stts_Range>& Ranges)
 {
     uint64_t Dropped = 0;
     for (const auto& Range : Ranges)
@@ -319,22 +319,19 @@ void File_Mpeg4::Fragments_Describe()
     const auto Unlisted = Media_Unlisted();
     for (const auto& [Id, Track] : Tracks)
     {
+        Track_Id = Id;
         if (!Dv_Sought && dynamic_cast<const File_DvDif*>(Track.Parser.get()))
         {
             const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
-            Kind_Current = Track.Stream.Kind;
-            Pos_Current = Track.Stream.Pos;
             // Damage takes a little of a frame for a header, or the other way round.
             const auto Frame_Size = std::max(Sizes.Largest, Dv_Frame_Smallest);
             Frame_Count_Raise(Sizes.Count + (Unlisted + Frame_Size / 4) / Frame_Size);
         }
         if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)
             continue;
-        Kind_Current = Track.Stream.Kind;
-        Pos_Current = Track.Stream.Pos;
         Media_TimeScale = Track.TimeScale;
         Media_Duration_Set(Track.Samples.Duration_Total());
-        if (Kind_Current == Stream_Kind::Video)
+        if (Track.Stream.Kind == Stream_Kind::Video)
             Sample_Durations_Describe(Track.Samples.Durations);
         Sample_Sizes_Describe(Track.Samples.Sizes);
     }

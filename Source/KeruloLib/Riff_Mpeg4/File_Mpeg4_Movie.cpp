@@ -150,7 +150,7 @@ void File_Mpeg4::Track_Start()
     if (Tracks.size() >= Tracks_Limit)
         return Span_Skip();
     // What is known before the track's stream exists waits for it.
-    Stream_Create(Stream_Kind::None);
+    Stream_Await();
     Track_Id = Track_Id_Provisional--;
     Track_DisplayAspectRatio = Track_Rotation = 0;
     Media_Duration_Ms = Media_TimeScale = Packet_Samples = Packet_Size = 0;
@@ -279,12 +279,12 @@ void File_Mpeg4::Handler_Read()
         break;
     case Element_Code("sbtl").Value:
         Stream_Select(Stream_Kind::Text);
-        Stream_Field_Set(Text_MuxingMode, u"sbtl");
+        Field_Set(u"MuxingMode", u"sbtl");
         break;
     case Element_Code("subp").Value:
         Stream_Select(Stream_Kind::Text);
-        Codec_Id_Fill(u"subp", {Stream_Kind::Text, Pos_Current}, CodecID_Family::Mpeg4);
-        Stream_Field_Set(Text_Codec, u"subp");
+        Codec_Id_Fill(u"subp", Stream_Current(), CodecID_Family::Mpeg4);
+        Field_Set(Generic_Field::Codec, u"subp");
         break;
     default:
         break;
@@ -309,17 +309,17 @@ Text_String File_Mpeg4::Handler_Name_Read()
 /// Creates the stream of the current track, unless an earlier atom did.
 void File_Mpeg4::Stream_Select(Stream_Kind Kind)
 {
-    if (Kind_Current != Kind)
-        Stream_Create(Kind);
     auto& Track = Track_Current();
-    Track.Stream = Track.Target = {Kind_Current, Pos_Current};
+    if (Track.Stream.Kind != Kind)
+        Track.Stream = Stream_Create(Kind);
+    Track.Target = Track.Stream;
     Track.TimeScale = Media_TimeScale;
 }
 
 void File_Mpeg4::TimeCode_Media_Start()
 {
     Stream_Select(Stream_Kind::Menu);
-    Stream_Field_Set(Menu_Format, u"TimeCode", Field_Write::Replace);
+    Field_Set(Generic_Field::Format, u"TimeCode", Field_Write::Replace);
 }
 
 void File_Mpeg4::TimeCode_Media_Info_Read()

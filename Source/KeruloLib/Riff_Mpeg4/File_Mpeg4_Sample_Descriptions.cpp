@@ -50,9 +50,10 @@ void File_Mpeg4::Sample_Entry_Read()
     if (!Sample_Entry_Begin())
         return;
     Buffer_Skip_Bytes(8); // reserved, data reference
-    if (Kind_Current == Stream_Kind::Video)
+    const auto Kind = Stream_Current().Kind;
+    if (Kind == Stream_Kind::Video)
         Sample_Entry_Video();
-    else if (Kind_Current == Stream_Kind::Audio)
+    else if (Kind == Stream_Kind::Audio)
         Sample_Entry_Audio();
     else
         Span_Skip();
@@ -72,7 +73,7 @@ bool File_Mpeg4::Atoms_Follow() const
 void File_Mpeg4::Codec_Set(const Text_String& Code, bool Is_Described_Elsewhere)
 {
     if (!Is_Described_Elsewhere)
-        Codec_Id_Fill(Code, {Kind_Current, Pos_Current}, CodecID_Family::Mpeg4);
+        Codec_Id_Fill(Code, Stream_Current(), CodecID_Family::Mpeg4);
     Field_Set(Generic_Field::Codec, Code, Replace);
     Field_Set(Generic_Field::Codec_CC, Code, Replace);
     if (Code == u"drms")
@@ -107,18 +108,19 @@ void File_Mpeg4::Sample_Entry_Video()
 
 void File_Mpeg4::Picture_Size_Set(uint16_t Width, uint16_t Height)
 {
-    Stream_Field_Set(Video_Width, Width, Replace);
-    Stream_Field_Set(Video_Height, Height, Replace);
+    const auto Pos = Stream_Current().Pos;
+    Stream_Field_Set(Pos, Video_Width, Width, Replace);
+    Stream_Field_Set(Pos, Video_Height, Height, Replace);
 
     const auto Ratio = Height ? static_cast<float>(Width) / Height : 0;
     if (Ratio != 0 && Track_DisplayAspectRatio != 0 && Track_DisplayAspectRatio != Ratio)
     {
-        Stream_Field_Set(Video_DisplayAspectRatio, Track_DisplayAspectRatio, Replace);
-        Stream_Field_Set(Video_PixelAspectRatio, Track_DisplayAspectRatio / Width * Height, Replace);
+        Stream_Field_Set(Pos, Video_DisplayAspectRatio, Track_DisplayAspectRatio, Replace);
+        Stream_Field_Set(Pos, Video_PixelAspectRatio, Track_DisplayAspectRatio / Width * Height, Replace);
     }
-    Stream_Field_Set(Video_Rotation, Track_Rotation);
+    Stream_Field_Set(Pos, Video_Rotation, Track_Rotation);
     if (Track_Rotation != 0)
-        Stream_Field_Set(Video_Rotation_String, Text_String::Number_Make(Track_Rotation, 0) + u"\u00B0");
+        Stream_Field_Set(Pos, Video_Rotation_String, Text_String::Number_Make(Track_Rotation, 0) + u"\u00B0");
 }
 
 void File_Mpeg4::Video_Parser_Set(const Text_String& Code)
@@ -170,6 +172,7 @@ void File_Mpeg4::Sample_Entry_Audio()
     if (!Span_Is_Healthy())
         return;
 
+    const auto Pos = Stream_Current().Pos;
     const auto Code_Value = static_cast<uint32_t>(Span_Code);
     const auto Code = Text_String::FourCC_Make(Code_Value);
     const bool Is_Wave = Code.starts_with(u"ms"); // a format tag of WAVE in the last two bytes
@@ -183,17 +186,16 @@ void File_Mpeg4::Sample_Entry_Audio()
     else
         Codec_Set(Code, Code == u"mp4a");
     if (Code == u"raw ")
-        Stream_Field_Set(Audio_Codec, u"PCM", Replace);
+        Stream_Field_Set(Pos, Audio_Codec, u"PCM", Replace);
 
-    const Text_String Format =
-        Is_Wave ? Stream_Field_Get(Pos_Current, Audio_Format) : Table_Format(Stream_Kind::Audio, Code);
+    const Text_String Format = Is_Wave ? Stream_Field_Get(Pos, Audio_Format) : Table_Format(Stream_Kind::Audio, Code);
     const auto Hint = Is_Wave ? Text_String::Number_Make(static_cast<uint16_t>(Code_Value), 16) : Code;
     if (Format == u"PCM" || Format == u"PCM ")
-        File_Pcm::Stream_Describe(*this, Hint, Pos_Current);
+        File_Pcm::Stream_Describe(*this, Hint, Pos);
     else if (Format == u"ADPCM")
-        Adpcm_Describe(*this, Hint, Pos_Current);
+        Adpcm_Describe(*this, Hint, Pos);
     else if (Format == u"AMR")
-        File_Amr::Stream_Describe(*this, Hint, Pos_Current);
+        File_Amr::Stream_Describe(*this, Hint, Pos);
     else if (Format == u"MPEG Audio")
         Track_Parser_Set(Parser_Make(u"Mpega"));
     else if (Format == u"AC-3" || Format == u"E-AC-3" || Format == u"TrueHD")
@@ -202,12 +204,13 @@ void File_Mpeg4::Sample_Entry_Audio()
         Frame_Parser_Set(std::make_unique<File_Dts>());
 
     if (Channels)
-        Stream_Field_Set(Audio_Channel_s_, Channels, Replace);
-    if (Resolution && Code != u"mp4a" && Format != u"TrueHD" && !Is_Wave && Stream_Field_Get(Audio_Resolution).empty())
-        Stream_Field_Set(Audio_Resolution, Resolution);
-    Audio_Resolution_Tidy(*this, Pos_Current);
+        Stream_Field_Set(Pos, Audio_Channel_s_, Channels, Replace);
+    if (Resolution && Code != u"mp4a" && Format != u"TrueHD" && !Is_Wave &&
+        Stream_Field_Get(Pos, Audio_Resolution).empty())
+        Stream_Field_Set(Pos, Audio_Resolution, Resolution);
+    Audio_Resolution_Tidy(*this, Pos);
     if (Sampling_Rate >= 1 && Sampling_Rate <= UINT32_MAX)
-        Stream_Field_Set(Audio_SamplingRate, static_cast<uint32_t>(Sampling_Rate), Replace);
+        Stream_Field_Set(Pos, Audio_SamplingRate, static_cast<uint32_t>(Sampling_Rate), Replace);
     if (Code == u"owma")
         Span_Skip();
 }
@@ -216,20 +219,20 @@ void File_Mpeg4::Sample_Entry_Audio()
 void File_Mpeg4::Wave_Codec_Set(uint16_t Tag)
 {
     const auto Text = Text_String::Number_Make(Tag, 16);
-    Codec_Id_Fill(Text, {Stream_Kind::Audio, Pos_Current}, CodecID_Family::Riff);
-    Stream_Field_Set(Audio_Codec, Text, Replace);
-    Stream_Field_Set(Audio_Codec_CC, Text, Replace);
+    Codec_Id_Fill(Text, Stream_Current(), CodecID_Family::Riff);
+    Field_Set(Generic_Field::Codec, Text, Replace);
+    Field_Set(Generic_Field::Codec_CC, Text, Replace);
 }
 
 // ---- Text and timecode
 
 void File_Mpeg4::Sample_Entry_Text()
 {
-    if (!Sample_Entry_Begin() || Kind_Current != Stream_Kind::Text)
+    if (!Sample_Entry_Begin() || Stream_Current().Kind != Stream_Kind::Text)
         return;
     const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Span_Code));
-    Codec_Id_Fill(Code, {Stream_Kind::Text, Pos_Current}, CodecID_Family::Mpeg4);
-    Stream_Field_Set(Text_Codec, Code, Replace);
+    Codec_Id_Fill(Code, Stream_Current(), CodecID_Family::Mpeg4);
+    Field_Set(Generic_Field::Codec, Code, Replace);
 }
 
 void File_Mpeg4::Sample_Entry_TimeCode()

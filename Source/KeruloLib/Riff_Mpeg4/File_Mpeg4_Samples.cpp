@@ -83,7 +83,7 @@ void File_Mpeg4::Sample_Sizes_Read()
     if (!Span_Is_Healthy())
         return;
     Sample_Sizes_Describe(Sizes);
-    if (Kind_Current == Stream_Kind::Video)
+    if (Stream_Current().Kind == Stream_Kind::Video)
         Frame_Count_Raise(Mpeg4_Sample_Table::Range_Of(Sizes).Count);
 }
 
@@ -104,13 +104,14 @@ void File_Mpeg4::Sample_Sizes_Describe(const Value_Runs& Sizes)
 /// tells by how much the size is too small.
 uint64_t File_Mpeg4::Pcm_Size_Correct(uint64_t Size) const
 {
-    if (Kind_Current != Stream_Kind::Audio)
+    const auto Place = Stream_Current();
+    if (Place.Kind != Stream_Kind::Audio)
         return Size;
     const auto& Codec = Field_Get(Generic_Field::CodecID);
     if (Codec != u"raw " && !Library_Settings::Get().Codec_Table_Lookup(Codec, 4).starts_with(u"PCM"))
         return Size;
 
-    const auto Number = [this](Field_Ref Field) { return Stream_Field_Get(Field).UInt32_Parse(); };
+    const auto Number = [this, Place](Field_Ref Field) { return Stream_Field_Get(Place.Pos, Field).UInt32_Parse(); };
     const auto Expected = double{1} * Number(Audio_Channel_s_) * Number(Audio_SamplingRate) * Number(Audio_Resolution) *
                           Number(Audio_Duration) / 8 / 1000;
     for (uint64_t Factor = 1; Factor <= 32; Factor++)
@@ -138,7 +139,7 @@ void File_Mpeg4::Time_To_Sample_Read()
         return;
     if (!Media_Duration_Ms)
         Media_Duration_Set(Mpeg4_Sample_Table::Range_Of(Durations).Total); // the header was written before the media
-    if (Kind_Current == Stream_Kind::Video)
+    if (Stream_Current().Kind == Stream_Kind::Video)
         Sample_Durations_Describe(Durations);
 }
 
@@ -153,8 +154,9 @@ void File_Mpeg4::Media_Duration_Set(uint64_t Duration)
 /// Several tables tell how many frames there should be; the one that tells less has lost some.
 void File_Mpeg4::Frame_Count_Raise(uint64_t Count)
 {
-    if (Count > Stream_Field_Get(Video_FrameCount).UInt64_Parse())
-        Stream_Field_Set(Video_FrameCount, Count, Field_Write::Replace);
+    const auto Pos = Stream_Current().Pos;
+    if (Count > Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
+        Stream_Field_Set(Pos, Video_FrameCount, Count, Field_Write::Replace);
 }
 
 /// What the durations of all samples tell of the current Video stream.
@@ -167,24 +169,25 @@ void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
     if (!Media_TimeScale)
         return;
 
-    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale, Stream_Field_Get(Video_Format) == u"DV");
+    const auto Pos = Stream_Current().Pos;
+    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale, Stream_Field_Get(Pos, Video_Format) == u"DV");
     if (Spacing.Frame != 0 && Spacing.Is_Constant())
     {
         if (!Spacing.Uneven.empty())
         {
             const auto Difference = (Durations.back().Value - Spacing.Frame) * 1000 / Media_TimeScale;
-            Stream_Field_Set(Video_Duration_LastFrame, Text_String::Number_Make(Difference, 0), Replace);
+            Stream_Field_Set(Pos, Video_Duration_LastFrame, Text_String::Number_Make(Difference, 0), Replace);
         }
-        Stream_Field_Set(Video_FrameRate, TimeScale / static_cast<float>(Spacing.Frame), Replace);
-        Stream_Field_Set(Video_FrameRate_Mode, u"CFR", Replace);
+        Stream_Field_Set(Pos, Video_FrameRate, TimeScale / static_cast<float>(Spacing.Frame), Replace);
+        Stream_Field_Set(Pos, Video_FrameRate_Mode, u"CFR", Replace);
         return;
     }
     if (!Range.Smallest)
         return;
-    Stream_Field_Set(Video_FrameRate_Minimum, TimeScale / static_cast<float>(Range.Largest), Replace);
-    Stream_Field_Set(Video_FrameRate_Maximum, TimeScale / static_cast<float>(Range.Smallest), Replace);
+    Stream_Field_Set(Pos, Video_FrameRate_Minimum, TimeScale / static_cast<float>(Range.Largest), Replace);
+    Stream_Field_Set(Pos, Video_FrameRate_Maximum, TimeScale / static_cast<float>(Range.Smallest), Replace);
     if (Media_Duration_Ms)
-        Stream_Field_Set(
-            Video_FrameRate, static_cast<float>(Range.Count) / static_cast<float>(Media_Duration_Ms) * 1000, Replace);
-    Stream_Field_Set(Video_FrameRate_Mode, u"VFR", Replace);
+        Stream_Field_Set(Pos, Video_FrameRate,
+            static_cast<float>(Range.Count) / static_cast<float>(Media_Duration_Ms) * 1000, Replace);
+    Stream_Field_Set(Pos, Video_FrameRate_Mode, u"VFR", Replace);
 }

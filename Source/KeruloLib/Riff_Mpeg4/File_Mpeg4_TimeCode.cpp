@@ -17,7 +17,7 @@ void File_Mpeg4_TimeCode::File_Header_Read()
         const bool Is_For_All = StreamKind_Target == Stream_Kind::General;
         for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
             if (Kind == StreamKind_Target || (Is_For_All && Kind != Stream_Kind::Text))
-                Stream_Field_Set_Named({Kind, Stream_Create(Kind)}, u"Delay", Delay);
+                Stream_Field_Set_Named(Stream_Create(Kind), u"Delay", Delay);
     }
     Parse_Finish();
 }

@@ -163,11 +163,11 @@ void File_Mpeg4::Chapter_List_Read()
 {
     constexpr uint64_t Units_Per_Ms = 10000;
 
-    const auto Pos = Stream_Create(Stream_Kind::Menu);
-    if (Pos == Stream_None)
+    const auto Place = Stream_Create(Stream_Kind::Menu);
+    if (!Place)
         return;
     const auto Edge_Set = [&](Field_Ref Field) {
-        Stream_Field_Set(Pos, Field, Stream_Count_Query(Stream_Kind::Menu, Pos), Field_Write::Replace);
+        Stream_Field_Set(Place.Pos, Field, Stream_Count_Query(Place.Kind, Place.Pos), Field_Write::Replace);
     };
     Buffer_Skip_Bytes(9); // version, flags, reserved, number of chapters
     Edge_Set(Menu_Chapters_Pos_Begin);
@@ -177,7 +177,7 @@ void File_Mpeg4::Chapter_List_Read()
         const auto Title = Text_Read(Buffer_Read_Int8());
         if (!Span_Is_Healthy())
             break;
-        Stream_Field_Set_Named({Stream_Kind::Menu, Pos}, Text_String::Duration_Make(Start / Units_Per_Ms), Title);
+        Stream_Field_Set_Named(Place, Text_String::Duration_Make(Start / Units_Per_Ms), Title);
     }
     Edge_Set(Menu_Chapters_Pos_End);
 }

@@ -119,10 +119,11 @@ private:
     void Stream_List_Read();
     void Stream_Header_Read();
     void Stream_Format_Dispatch();
-    void Stream_Format_DvInterleaved();
-    void Stream_Format_Video();
-    void Stream_Format_Midi();
-    void Stream_Format_Text();
+    // Each creates the stream that the format describes, if any.
+    Stream_Place Stream_Format_DvInterleaved();
+    Stream_Place Stream_Format_Video();
+    Stream_Place Stream_Format_Midi();
+    Stream_Place Stream_Format_Text();
     void Stream_Name_Read();
     /// The parser gets the stream's data from now on; it may be null.
     void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
@@ -197,7 +198,7 @@ private:
 
     // ---- Audio formats, WAVE and Wave64
 
-    void Stream_Format_Audio();
+    Stream_Place Stream_Format_Audio();
     void Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos);
     void Audio_Extension_Read(const Text_String& Codec, const Text_String& Format, size_t Pos);
     void Audio_Flac_Config_Read(size_t Pos);

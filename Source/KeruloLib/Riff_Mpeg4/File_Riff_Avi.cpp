@@ -92,40 +92,40 @@ void File_Riff::Stream_Format_Dispatch()
     if (Stream.Kind != Stream_Kind::None)
         return;
 
-    Stream_Create(Stream_Kind::None);
+    Stream_Place Place;
     switch (Stream.Stream_Type)
     {
     case Type_Auds:
-        Stream_Format_Audio();
+        Place = Stream_Format_Audio();
         break;
     case Type_Iavs:
-        Stream_Format_DvInterleaved();
+        Place = Stream_Format_DvInterleaved();
         break;
     case Type_Mids:
-        Stream_Format_Midi();
+        Place = Stream_Format_Midi();
         break;
     case Type_Txts:
-        Stream_Format_Text();
+        Place = Stream_Format_Text();
         break;
     case Type_Vids:
-        Stream_Format_Video();
+        Place = Stream_Format_Video();
         break;
     default:
         break;
     }
-    if (Kind_Current == Stream_Kind::None)
+    if (!Place)
         return;
 
-    Stream.Kind = Kind_Current;
-    Stream.Pos = Pos_Current;
+    Stream.Kind = Place.Kind;
+    Stream.Pos = Place.Pos;
     if (Stream.Duration)
-        Stream_Field_Set(Stream.Pos, Generic_Field_Index(Stream.Kind, Generic_Field::Duration), Stream.Duration);
+        Stream_Field_Set(Place, Generic_Field::Duration, Stream.Duration);
     if (Stream.Kind == Stream_Kind::Video && Stream.Frame_Rate > 0)
         Stream_Field_Set(Stream.Pos, Video_FrameRate, Stream.Frame_Rate);
     if (Stream.Kind == Stream_Kind::Text && Stream.Width > 0)
-        Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Width", Stream.Width, Field_Write::Replace);
+        Stream_Field_Set_Named(Place, u"Width", Stream.Width, Field_Write::Replace);
     if (Stream.Kind == Stream_Kind::Text && Stream.Height > 0)
-        Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Height", Stream.Height, Field_Write::Replace);
+        Stream_Field_Set_Named(Place, u"Height", Stream.Height, Field_Write::Replace);
 }
 
 void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
@@ -136,66 +136,70 @@ void File_Riff::Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser)
 }
 
 /// Type 1 of DV in AVI: the stream's data holds the audio too.
-void File_Riff::Stream_Format_DvInterleaved()
+Stream_Place File_Riff::Stream_Format_DvInterleaved()
 {
+    Stream_Place Place;
     if (Span_Left() == Bitmap_Format::Size + Dv_Information_Size)
-        Stream_Format_Video(); // some writers put a bitmap header before the DV information
+        Place = Stream_Format_Video(); // some writers put a bitmap header before the DV information
     else if (Span_Left() >= Dv_Information_Size)
-        Stream_Create(Stream_Kind::Video);
+        Place = Stream_Create(Stream_Kind::Video);
     else
-        return;
+        return Place;
     Stream_Parser_Set(std::make_unique<File_DvDif>());
     Stream_Current().Is_Dv = true;
+    return Place;
 }
 
-void File_Riff::Stream_Format_Video()
+Stream_Place File_Riff::Stream_Format_Video()
 {
     const auto Header = Buffer_Read_Span(Bitmap_Format::Size_Read);
     if (!Span_Is_Healthy())
-        return;
+        return {};
     Buffer_Skip_Bytes(std::min(Span_Left(), Bitmap_Format::Size - Bitmap_Format::Size_Read));
     const auto Format = Bitmap_Format::Read(Header);
     Stream_Current().Compression = Format.Compression;
     const auto Codec = Format.Codec();
     const bool Is_Text = Codec == u"DXSB"; // subtitles drawn as pictures
-    const auto Kind = Is_Text ? Stream_Kind::Text : Stream_Kind::Video;
-    const auto Pos = Stream_Create(Kind);
+    const auto Place = Stream_Create(Is_Text ? Stream_Kind::Text : Stream_Kind::Video);
     if (Codec.empty())
-        return;
+        return Place;
 
     if (Is_Text)
         Stream_Field_Set(General_Format, u"DivX", Field_Write::Replace);
-    Format.Describe(*this, {Kind, Pos});
+    Format.Describe(*this, Place);
     auto& Stream = Stream_Current();
-    Stream.Parser = Bitmap_Parser_Make(*this, Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
+    Stream.Parser = Bitmap_Parser_Make(*this, Place.Pos, Format, Buffer_Read_Span(Span_Left()), Input_Size);
     Stream.Is_Dv = Stream.Parser && Format.Format() == u"DV";
     if (Stream.Parser && Format.Format() == u"MPEG-4 Visual")
         Stream.Parser->Finish_Held = true; // a chunk with two pictures may come late
+    return Place;
 }
 
-void File_Riff::Stream_Format_Midi()
+Stream_Place File_Riff::Stream_Format_Midi()
 {
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
-    Stream_Field_Set(Pos, Audio_Format, u"MIDI");
-    Stream_Field_Set(Pos, Audio_Codec, u"Midi");
+    const auto Place = Stream_Create(Stream_Kind::Audio);
+    Stream_Field_Set(Place.Pos, Audio_Format, u"MIDI");
+    Stream_Field_Set(Place.Pos, Audio_Codec, u"Midi");
+    return Place;
 }
 
-void File_Riff::Stream_Format_Text()
+Stream_Place File_Riff::Stream_Format_Text()
 {
     if (!Span_Left())
     {
         // The data tells what the subtitles are.
-        Stream_Create(Stream_Kind::Text);
         Stream_Parser_Set(Parser_Make(u"OtherText"));
-        return;
+        return Stream_Create(Stream_Kind::Text);
     }
     if (Span_Left() != 32)
     {
         Span_Mark_Broken();
-        return;
+        return {};
     }
     const auto Name = Buffer_Read_Text_Local(10);
-    Stream_Field_Set(Stream_Create(Stream_Kind::Text), Text_Format, Name);
+    const auto Place = Stream_Create(Stream_Kind::Text);
+    Stream_Field_Set(Place.Pos, Text_Format, Name);
+    return Place;
 }
 
 void File_Riff::Stream_Name_Read()

@@ -141,8 +141,7 @@ Riff_Stream_Record* File_Riff::Dv_Stream_Make(uint64_t Code)
     const bool Is_Listed = Stream.Kind != Stream_Kind::None;
     if (!Is_Listed)
     {
-        Stream_Create(Stream_Kind::None);
-        Stream.Pos = Stream_Create(Stream_Kind::Video);
+        Stream.Pos = Stream_Create(Stream_Kind::Video).Pos;
         Stream.Kind = Stream_Kind::Video;
     }
     Stream.Parser = Codec_Parser_Make(*this, {Stream_Kind::Video, Stream.Pos}, u"DV", {});

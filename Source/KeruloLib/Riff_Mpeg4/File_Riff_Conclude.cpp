@@ -31,8 +31,7 @@ void File_Riff::Streams_Conclude()
             Stream.Index_Size = Stream.Packet_Size;
         }
         if (Stream.Index_Size)
-            Stream_Field_Set(
-                Stream.Pos, Generic_Field_Index(Stream.Kind, Generic_Field::StreamSize), Stream.Index_Size);
+            Stream_Field_Set({Stream.Kind, Stream.Pos}, Generic_Field::StreamSize, Stream.Index_Size);
         if (Stream.Parser)
             Parser_Conclude(Stream);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
@@ -154,9 +153,9 @@ void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
     const auto Count = Parser.Stream_Count_Query(Kind);
     for (size_t Child_Pos = 0; Child_Pos < Count; Child_Pos++)
     {
-        const auto Pos = Stream_Create(Kind);
-        Subparser_Stream_Merge(&Parser, {Kind, Pos}, Child_Pos);
-        Muxed_Stream_Describe(*this, {Kind, Pos}, Stream.Pos);
+        const auto Place = Stream_Create(Kind);
+        Subparser_Stream_Merge(&Parser, Place, Child_Pos);
+        Muxed_Stream_Describe(*this, Place, Stream.Pos);
     }
 }
 

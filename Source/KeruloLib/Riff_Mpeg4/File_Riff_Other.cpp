@@ -98,7 +98,7 @@ void File_Riff::Cadp_Form_Read()
     if (!Span_Is_Healthy())
         return;
 
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
+    const auto Pos = Stream_Create(Stream_Kind::Audio).Pos;
     if (Code == Element_Code("Adpc").Value)
         Stream_Field_Set(Pos, Audio_Format, u"ADPCM");
     Stream_Field_Set(Pos, Audio_StreamSize, Size);
@@ -108,16 +108,16 @@ void File_Riff::Cmjp_Form_Read()
 {
     if (!Is_Accepted() || Stream_Count_Query(Stream_Kind::Video))
         return;
-    const auto Pos = Stream_Create(Stream_Kind::Video);
-    Stream_Field_Set(Pos, Video_StreamSize, Payload_Left());
-    Payload_Describe(u"Mjpeg", {Stream_Kind::Video, Pos});
+    const auto Place = Stream_Create(Stream_Kind::Video);
+    Stream_Field_Set(Place.Pos, Video_StreamSize, Payload_Left());
+    Payload_Describe(u"Mjpeg", Place);
 }
 
 void File_Riff::Menu_Form_Read()
 {
     if (!Is_Accepted() || Stream_Count_Query(Stream_Kind::Menu))
         return;
-    const auto Pos = Stream_Create(Stream_Kind::Menu);
+    const auto Pos = Stream_Create(Stream_Kind::Menu).Pos;
     Stream_Field_Set(Pos, Menu_Format, u"DivX Menu");
     Stream_Field_Set(Pos, Menu_Codec, u"DivX");
 }
@@ -151,7 +151,7 @@ void File_Riff::Qlcm_Fmt_Read()
         return;
     }
 
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
+    const auto Pos = Stream_Create(Stream_Kind::Audio).Pos;
     for (const auto& [Guid, Name] : Codecs)
         if (Codec_Guid == Guid)
         {

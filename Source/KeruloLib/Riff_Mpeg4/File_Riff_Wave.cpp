@@ -15,20 +15,21 @@ constexpr size_t Bext_Fixed_Size = 602; ///< EBU Tech 3285
 
 // ---- The format of an audio stream
 
-void File_Riff::Stream_Format_Audio()
+Stream_Place File_Riff::Stream_Format_Audio()
 {
     const auto Wave = Wave_Format::Read(Buffer_Read_Span(std::min(Wave_Format::Size, Span_Left())));
     if (!Wave.Channels || !Wave.Sampling_Rate)
-        return;
-    const auto Pos = Stream_Create(Stream_Kind::Audio);
-    Wave.Describe(*this, Pos);
+        return {};
+    const auto Place = Stream_Create(Stream_Kind::Audio);
+    Wave.Describe(*this, Place.Pos);
 
     auto& Stream = Stream_Current();
     Stream.Compression = Wave.Tag;
     Stream.Avg_Bytes_Per_Sec = Wave.Bytes_Per_Second;
-    Audio_Parser_Make(Wave.Codec(), Wave.Format(), Pos);
+    Audio_Parser_Make(Wave.Codec(), Wave.Format(), Place.Pos);
     if (Span_Left() >= 2 && Buffer_Read_Int16LE())
-        Audio_Extension_Read(Wave.Codec(), Wave.Format(), Pos);
+        Audio_Extension_Read(Wave.Codec(), Wave.Format(), Place.Pos);
+    return Place;
 }
 
 void File_Riff::Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos)
@@ -137,7 +138,7 @@ void File_Riff::Wave_Data_Read()
 {
     // Another format may hold no more than the header of a WAVE: then only that knows the size.
     const uint64_t Size = Is_Subparser ? Payload_Size : Payload_Left();
-    if (Payload_End == Unknown || Payload_Left() < Wave_Data_Minimum)
+    if (Payload_End == Unknown || Payload_Left() < Wave_Data_Minimum || !Stream_Count_Query(Stream_Kind::Audio))
         return;
     auto* const Stream = Stream_Numbered(0);
     if (Stream && Stream->Parser && Span_Left() < std::min(Payload_Left(), Wave_Data_Described) && !Span_Is_Complete())

@@ -21,12 +21,6 @@ public:
         Parse_Accept();
     }
 
-    void Stream_Select(Stream_Kind Kind, size_t Pos)
-    {
-        Kind_Current = Kind;
-        Pos_Current = Pos;
-    }
-
     std::string Text(size_t Pos, Field_Ref Field) const { return Stream_Field_Get(Pos, Field).Utf8_Encode(); }
 
     /// The texts after a field, up to the first field that isn't one of its texts.
@@ -123,7 +117,7 @@ TEST(Streams, Texts_Follow_Their_Value)
         for (const auto& Case : Cases)
         {
             Parser Parser(1'000'000);
-            const auto Pos = Case.Field.Kind == Stream_Kind::General ? 0 : Parser.Stream_Create(Case.Field.Kind);
+            const auto Pos = Case.Field.Kind == Stream_Kind::General ? 0 : Parser.Stream_Create(Case.Field.Kind).Pos;
             Parser.Stream_Field_Set(Pos, Case.Field, Case.Value, Replace);
             EXPECT_EQ(Parser.Derived(Pos, Case.Field), Case.Texts)
                 << Library_Settings::Get().Field_Name(Case.Field).Utf8_Encode() << " "
@@ -347,15 +341,25 @@ TEST(Streams, Fields_Wait_For_Their_Stream)
     EXPECT_EQ(Parser.Text(1, Menu_Format), "");
 }
 
-TEST(Streams, Fields_Without_A_Position_Go_To_The_Current_Stream)
+TEST(Streams, Fields_Without_A_Position_Go_To_The_Last_Stream_Of_Their_Kind)
 {
     Parser Parser;
     for (const auto Kind : {Stream_Kind::Video, Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Audio})
         Parser.Stream_Create(Kind);
-    Parser.Stream_Select(Stream_Kind::Video, 0);
-    Parser.Stream_Field_Set(Video_Title, u"current");
-    Parser.Stream_Field_Set(Audio_Title, u"last");
-    EXPECT_EQ(Parser.Text(0, Video_Title) + Parser.Text(1, Audio_Title), "currentlast");
+    Parser.Stream_Field_Set(Video_Title, u"picture");
+    Parser.Stream_Field_Set(Audio_Title, u"sound");
+    EXPECT_EQ(Parser.Text(1, Video_Title) + Parser.Text(1, Audio_Title), "picturesound");
+}
+
+TEST(Streams, Fields_Of_A_Refused_Stream_Go_To_No_Other)
+{
+    Parser Parser;
+    auto Last = Parser.Stream_Create(Stream_Kind::Video);
+    while (const auto Next = Parser.Stream_Create(Stream_Kind::Video))
+        Last = Next;
+    Parser.Stream_Field_Set(Video_Title, u"refused");
+    Parser.Stream_Create(Stream_Kind::Audio);
+    EXPECT_EQ(Parser.Text(Last.Pos, Video_Title) + Parser.Text(0, Audio_Title), "");
 }
 
 TEST(Streams, Nothing_Is_Stored_Without_Acceptance)
@@ -364,7 +368,7 @@ TEST(Streams, Nothing_Is_Stored_Without_Acceptance)
     Parser.Parse_Reject();
     Parser.Stream_Field_Set(0, General_Format, u"DV");
     Parser.Stream_Field_Erase(0, General_Format);
-    EXPECT_EQ(Parser.Stream_Create(Stream_Kind::Video), Stream_None);
+    EXPECT_FALSE(Parser.Stream_Create(Stream_Kind::Video));
     EXPECT_EQ(Parser.Text(0, General_Format), "");
     EXPECT_EQ(Parser.Stream_Count_Query(Stream_Kind::General), 0u);
 }
@@ -455,7 +459,8 @@ Errors=none
         Tracks.Stream_Create(Stream_Kind::Audio);
         Tracks.Stream_Field_Set(Audio_Format, Format);
     }
-    EXPECT_EQ(Container.Subparser_Streams_Merge(&Tracks), 2u);
+    const auto Last = Container.Subparser_Streams_Merge(&Tracks);
+    EXPECT_TRUE(Last.Kind == Stream_Kind::Audio && Last.Pos == 1);
     EXPECT_EQ(Container.Text(0, General_Audio_Format_List), "PCM / AC-3");
 }
 

@@ -49,12 +49,15 @@ void Caption_Decoders::Streams_Merge(
 {
     for (size_t Slot = 0; Slot < Decoders.size(); Slot++)
     {
-        if (!Decoders[Slot] || !Decoders[Slot]->Is_Filled() || !Owner.Subparser_Streams_Merge(Decoders[Slot].get()))
+        if (!Decoders[Slot] || !Decoders[Slot]->Is_Filled())
+            continue;
+        const auto Place = Owner.Subparser_Streams_Merge(Decoders[Slot].get());
+        if (!Place)
             continue;
         if (Slot < 2)
-            Owner.Stream_Field_Set(
-                Text_ID, Text_String(Id_Prefix) + Text_String::Number_Make(First_Number + Slot), Field_Write::Replace);
-        Owner.Stream_Field_Set(Text_MuxingMode, Muxing_Mode);
+            Owner.Stream_Field_Set(Place.Pos, Text_ID,
+                Text_String(Id_Prefix) + Text_String::Number_Make(First_Number + Slot), Field_Write::Replace);
+        Owner.Stream_Field_Set(Place.Pos, Text_MuxingMode, Muxing_Mode);
     }
 }
 
