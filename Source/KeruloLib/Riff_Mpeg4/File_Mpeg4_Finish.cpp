@@ -17,6 +17,12 @@ void File_Mpeg4::Streams_Conclude()
     Stream_Await();
     for (const auto& [Id, Track] : Tracks)
     {
+        if (Track.Stream.Kind == Stream_Kind::Menu && Stream_Count_Query(Stream_Kind::Video))
+        {
+            // Of a timecode: those of its one sample.
+            Stream_Field_Erase(Track.Stream.Pos, Menu_Duration);
+            Stream_Field_Erase_Named(Track.Stream, u"StreamSize");
+        }
         TimeCode_File_Read(Track);
         if (Track.Parser)
             Track_Merge(Track);
@@ -82,12 +88,6 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, Stream_Place Place)
 
     if (!Delay.empty() && Delay != Stream_Field_Get(Pos, Video_Delay))
         Delay_Keep(Pos, Delay);
-    if (Stream_Field_Get(Pos, Menu_Format) == u"TimeCode")
-    {
-        // Those of its one sample.
-        Stream_Field_Erase(Pos, Menu_Duration);
-        Stream_Field_Erase_Named({Stream_Kind::Menu, Pos}, u"StreamSize");
-    }
 }
 
 /// Where the delay of the video is a timecode, tracks that are delayed by their edit list are compared with that of the

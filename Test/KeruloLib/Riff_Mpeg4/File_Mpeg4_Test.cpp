@@ -25,6 +25,31 @@ std::vector<size_t> Frames_With(const std::string& Events, std::string_view Text
             Found.push_back(Frame);
     return Found;
 }
+
+std::string Track_Header(uint32_t Id)
+{
+    return Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(Id, 4) + std::string(68, '\0'));
+}
+
+std::string TimeCode_Reference(uint32_t Id)
+{
+    return Mov_Atom("tref", Mov_Atom("tmcd", Bytes_BE(Id, 4)));
+}
+
+/// A track with a timecode of 25 frames a second, which lasts a second by its header.
+std::string TimeCode_Track(uint32_t Id, const std::string& Data_Reference, uint64_t Sample_Offset)
+{
+    const auto Entry = Mov_Atom("tmcd", std::string(16, '\0') + Bytes_BE(25, 4) + Bytes_BE(1, 4) + Bytes_BE(0x1900, 2));
+    return Mov_Atom("trak",
+        Track_Header(Id) +
+            Mov_Atom("mdia",
+                Mov_Full_Atom("mdhd", std::string(8, '\0') + Bytes_BE(25, 4) + Bytes_BE(25, 4) + Bytes_BE(0, 4)) +
+                    Mov_Full_Atom("hdlr", "mhlrtmcd" + std::string(12, '\0')) +
+                    Mov_Atom("minf",
+                        Mov_Atom("gmhd", Mov_Atom("tmcd", "")) + Data_Reference +
+                            Mov_Atom("stbl", Mov_Full_Atom("stsd", Bytes_BE(1, 4) + Entry) +
+                                                 Mov_Full_Atom("stco", Bytes_BE(1, 4) + Bytes_BE(Sample_Offset, 4))))));
+}
 }
 
 TEST(File_Mpeg4, Frames_Are_Those_Of_The_Stream)
@@ -603,18 +628,23 @@ TEST(File_Mpeg4, Timecode_In_Another_File)
     };
     const auto Alone = Described();
     // The video refers to track 2 for its timecode.
-    Movie.Track_Atoms = Mov_Atom("tref", Mov_Atom("tmcd", Bytes_BE(2, 4)));
-    Movie.Movie_Atoms = Mov_Atom("trak",
-        Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(2, 4) + std::string(68, '\0')) +
-            Mov_Atom("mdia",
-                Mov_Full_Atom("hdlr", "mhlrtmcd" + std::string(12, '\0')) +
-                    Mov_Atom("minf",
-                        Mov_Atom("gmhd", Mov_Atom("tmcd", "")) + Mov_Alias("", "tape.dv") +
-                            Mov_Atom("stbl",
-                                Mov_Full_Atom("stsd",
-                                    Bytes_BE(1, 4) + Mov_Atom("tmcd", std::string(16, '\0') + Bytes_BE(25, 4) +
-                                                                          Bytes_BE(1, 4) + Bytes_BE(0x1900, 2))) +
-                                    Mov_Full_Atom("stco", Bytes_BE(1, 4) + Bytes_BE(Tape.size(), 4))))));
+    Movie.Track_Atoms = TimeCode_Reference(2);
+    Movie.Movie_Atoms = TimeCode_Track(2, Mov_Alias("", "tape.dv"), Tape.size());
     EXPECT_EQ(Alone, "1 1 ;;36000000");
     EXPECT_EQ(Described(), "1 1 ;tape.dv;3600000");
+}
+
+/// How long its one sample lasts says nothing of the Menu, whichever video it belongs to.
+TEST(File_Mpeg4, Timecode_Of_The_Second_Video)
+{
+    Mov_File Movie({"a picture"});
+    Movie.Codec = "apcn"; // without a parser
+    const auto Second =
+        Mov_Atom("trak", Track_Header(2) + TimeCode_Reference(3) +
+                             Mov_Atom("mdia", Mov_Full_Atom("hdlr", "mhlrvide" + std::string(12, '\0'))));
+    Movie.Movie_Atoms = Second + TimeCode_Track(3, "", 0);
+    const Dv_Analysis<File_Mpeg4> Found(Movie.Bytes(Layout::Header_First));
+    EXPECT_NE(Found.Fields.find("Video 1 ID=2\n"), std::string::npos) << Found.Fields;
+    EXPECT_NE(Found.Fields.find("Menu 0 Format=TimeCode\n"), std::string::npos) << Found.Fields;
+    EXPECT_EQ(Found.Fields.find("Menu 0 Duration"), std::string::npos) << Found.Fields;
 }
