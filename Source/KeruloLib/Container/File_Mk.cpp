@@ -52,6 +52,7 @@ const Element_Table<File_Mk> File_Mk::Elements = {
                         {Id(0x23E383), &File_Mk::Entry_Integer_Read<&Track_Entry::Default_Duration>},
                         {Id(0x536E), &File_Mk::Entry_Text_Read<&Track_Entry::Name>},
                         {Id(0x22B59C), &File_Mk::Entry_Text_Read<&Track_Entry::Language>},
+                        {Id(0x22B59D), &File_Mk::Entry_Text_Read<&Track_Entry::Language_Tag>},
                         {Id(0xE0), nullptr, // Video
                             {
                                 {Id(0xB0), &File_Mk::Entry_Integer_Read<&Track_Entry::Width>},
@@ -59,7 +60,7 @@ const Element_Table<File_Mk> File_Mk::Elements = {
                                 {Id(0x54B0), &File_Mk::Entry_Integer_Read<&Track_Entry::Display_Width>},
                                 {Id(0x54BA), &File_Mk::Entry_Integer_Read<&Track_Entry::Display_Height>},
                             }},
-                        {Id(0xE1), nullptr, // Audio
+                        {Id(0xE1), &File_Mk::Audio_Begin,
                             {
                                 {Id(0x9F), &File_Mk::Entry_Integer_Read<&Track_Entry::Channels>},
                                 {Id(0xB5), &File_Mk::Sampling_Rate_Read},

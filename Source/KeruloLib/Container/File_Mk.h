@@ -38,6 +38,7 @@ private:
         uint64_t Default_Duration = 0; ///< of a frame, in nanoseconds
         Text_String Name;
         Text_String Language;
+        Text_String Language_Tag; ///< of BCP 47
         uint64_t Width = 0;
         uint64_t Height = 0;
         uint64_t Display_Width = 0;
@@ -142,6 +143,7 @@ private:
 
     // Tracks
     void Track_Begin();
+    void Audio_Begin();
     void Track_Complete();
     void QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Wave_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);

@@ -30,6 +30,13 @@ void File_Mk::Track_Begin()
     Entry_Open = true;
 }
 
+/// What isn't written has its default.
+void File_Mk::Audio_Begin()
+{
+    Entry.Channels = 1;
+    Entry.Sampling_Rate = 8000;
+}
+
 /// Describes the track by its entry, makes the parser of its codec, and gives that the codec's data.
 void File_Mk::Track_Complete()
 {
@@ -54,8 +61,9 @@ void File_Mk::Track_Complete()
         Set(u"UniqueID", Entry.Uid);
     if (!Entry.Name.empty())
         Set(u"Title", Entry.Name);
-    if (!Entry.Language.empty())
-        Set(u"Language", Entry.Language);
+    if (Entry.Language.empty())
+        Entry.Language = Entry.Language_Tag.empty() ? Text_String(u"eng") : Entry.Language_Tag;
+    Set(u"Language", Entry.Language);
     if (Kind == Stream_Kind::Video)
     {
         if (Entry.Default_Duration)

@@ -134,6 +134,22 @@ TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)
     Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=PCM", "Audio 0 BitRate=128000"});
 }
 
+/// One channel, 8000 Hz and English are left out by those who write files.
+TEST(File_Mk, Knows_What_Has_Its_Default)
+{
+    const auto Languages_Of = [](const std::string& Languages) {
+        const auto Track = Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_PCM/INT/LIT") + Languages +
+                           Mkv_Element(0xE1, Mkv_Number(0x6264, 16));
+        return Mkv_File(
+            Mkv_Element(Tracks, Mkv_Element(Track_Entry, Track)) + Mkv_Element(Cluster, Mkv_Block(0, "frame")));
+    };
+    Lines_Expect(Feed_Every_Way<File_Mk>(Languages_Of("")),
+        {"Audio 0 Channel(s)=1", "Audio 0 SamplingRate=8000", "Audio 0 BitRate=128000", "Audio 0 Language=en"});
+    Lines_Expect(Feed_Every_Way<File_Mk>(Languages_Of(Mkv_Element(0x22B59D, "haw"))), {"Audio 0 Language=haw"});
+    Lines_Expect(Feed_Every_Way<File_Mk>(Languages_Of(Mkv_Element(0x22B59C, "por") + Mkv_Element(0x22B59D, "pt-BR"))),
+        {"Audio 0 Language=pt"});
+}
+
 /// Older files tell the profile in the name of the codec, and have no configuration.
 TEST(File_Mk, Knows_The_Profile_Of_Aac)
 {
