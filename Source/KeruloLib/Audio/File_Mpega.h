@@ -67,5 +67,6 @@ private:
     uint32_t Bit_Rate_Nominal = 0;
     uint32_t Bit_Rate_Minimum = 0;
     Text_String Encoder;
+    bool Encoder_Is_Whole = false; ///< its version wasn't cut off, and no sound was taken for a part of it
     Text_String Encoder_Settings;
 };

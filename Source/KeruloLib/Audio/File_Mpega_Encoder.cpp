@@ -91,7 +91,10 @@ bool File_Mpega::Xing_Header_Read()
         Vbr_Scale = Buffer_Read_Int32BE();
     const auto Encoder_Id = Buffer_Peek_Text_Local(4);
     if (Has_Lame || Encoder_Id == u"LAME" || Encoder_Id == u"GOGO")
+    {
         Lame_Tag_Read();
+        Encoder_Is_Whole = !Encoder.empty();
+    }
     Sound_Length_Told = (Vbr_Frames || Is_Constant) && Is_Whole_Stream();
     if (Is_Constant)
         Vbr_Frames = 0;
@@ -172,14 +175,16 @@ void File_Mpega::Encoder_Search()
 
     if (const auto Position = Frame.find("LAME"sv); Position != Frame.npos && Frame.size() - Position >= 8)
     {
-        const auto Found = Version_Text(Frame.substr(Position, 20))
-                               .Left_Strip(u'A')
-                               .Right_Strip(u'A')
-                               .Left_Strip(u'U')
-                               .Right_Strip(u'U');
-        // Where there is little room the version is cut off.
-        if (Found.starts_with(Encoder))
+        // Bits that alternate follow the whole version. Where there is little room it is cut off, and sound follows.
+        const auto Text = Frame.substr(Position, 20);
+        const auto End = std::min(Text.find_first_not_of("0123456789.abcdefghijklmnopqrstuvwxyz ()"sv, 4), Text.size());
+        const bool Is_Whole = End > 4 && End < Text.size() && (Text[End] == '\x55' || Text[End] == '\xAA');
+        const auto Found = Version_Text(Text.substr(0, End));
+        if (Encoder_Is_Whole ? Is_Whole && Found.starts_with(Encoder) : Is_Whole || Found.size() > Encoder.size())
+        {
             Encoder = Found;
+            Encoder_Is_Whole = Is_Whole;
+        }
     }
     else if (!Encoder.empty())
         return;

@@ -91,6 +91,13 @@ TEST(File_Mpega, Files)
         {Frame(Stereo_32, Size_32, "\1\2LAMEUUU\xD9") + Frames(20, Frame(Stereo_32, Size_32, "\1\2LAME3.100\xD9\3")) +
                 Frame(Stereo_32, Size_32, "LAME3.1\xD9"),
             {"Audio 0 Encoded_Library=LAME3.100"}},
+        {Frame(Stereo_32, Size_32, "LAME3.1001\xD9") + Frame(Stereo_32, Size_32, "LAME3.100UUUUU(\xD9") +
+                Frame(Stereo_32, Size_32, "LAME3.100(l\xD9"),
+            {"Audio 0 Encoded_Library=LAME3.100"}},
+        {Frame(Stereo_128, Size_128, Xing("Info", 200, 200 * Size_32 + Size_128, Lame_Tag("LAME3.90.", 1))) +
+                Frames(20,
+                    Frame(Stereo_32, Size_32, "LAME3.90.3\xAA\xAA(") + Frame(Stereo_32, Size_32, "LAME3.90.31\xD9")),
+            {"Audio 0 Encoded_Library=LAME3.90.3"}},
     };
     for (const auto& [Bytes, Lines] : Cases)
         Lines_Expect(Feed_Every_Way<File_Mpega>(Bytes), Lines);
