@@ -415,7 +415,8 @@ void File_Flv::Audio_Tag()
     }
     if (Is_Mpeg || Is_Aac)
         Subparser_Feed_Rest(Audio.Parser.get());
-    Audio.Wanted = Is_Mpeg && Audio.Parser && !Audio.Parser->Is_Filled();
+    // The time of a configuration says nothing, so that the frame behind it is wanted too.
+    Audio.Wanted = Is_Aac || (Is_Mpeg && Audio.Parser && !Audio.Parser->Is_Filled());
 }
 
 void File_Flv::Rm_Tag()

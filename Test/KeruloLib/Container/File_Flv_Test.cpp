@@ -82,30 +82,20 @@ TEST(File_Flv, Reads_The_Metadata)
 
 TEST(File_Flv, Goes_To_The_Last_Tags_When_The_Streams_Are_Known)
 {
-    // What ends an H.264 stream has no time of its own.
-    const auto Input = Screen_Video("") + Tag(8, 9000, "\x5F speech") + Tag(9, 20000, "\x17\2\0\0\0"s);
-    for (const auto* const Speed : {u"0", u"1"})
+    // Sound alone, whose configuration isn't a part of it.
+    auto Sound = "FLV\1\4\0\0\0\11\0\0\0\0"s + Tag(8, 0, "\xAF\0\x12\x10"s);
+    for (uint32_t Frame = 0; Frame <= 100; Frame++)
+        Sound += Tag(8, 500 + Frame * 20, "\xAF\1 sound"s);
+    for (const bool Reads_All : {false, true})
     {
-        File_Flv Parser;
-        Analysis_Settings Settings;
-        Parser.Stream_Tables_Attach(&Settings);
-        Library_Settings::Get().Setting_Apply(u"ParseSpeed", Speed);
-        Parser.Input_Open(Input.size());
-        uint64_t Position = 0;
-        for (size_t Feeds = 0; !Parser.Is_Finished() && Position < Input.size() && Feeds < 1000; Feeds++)
-        {
-            const auto Piece = Input.substr(Position, 1000);
-            Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Piece.data()), Piece.size());
-            Position += Piece.size();
-            if (Parser.Jump_Target != File__Base::Unknown)
-            {
-                Position = Parser.Buffer_Origin = Parser.Jump_Target;
-                Parser.Jump_Target = File__Base::Unknown;
-            }
-        }
-        Parser.Input_Close();
-        Library_Settings::Get().Defaults_Set();
-        EXPECT_EQ(Parser.Stream_Field_Get(0, General_Duration), u"9000");
+        const auto Found = [Reads_All](const std::string& Input) {
+            File_Flv Parser;
+            return Feed(Parser, Input, {.Piece = 1000, .Read_Through = 0, .Reads_All = Reads_All});
+        };
+        // What ends an H.264 stream has no time of its own.
+        Lines_Expect(Found(Screen_Video("") + Tag(8, 9000, "\x5F speech") + Tag(9, 20000, "\x17\2\0\0\0"s)),
+            {"General 0 Duration=9000"});
+        Lines_Expect(Found(Sound), {"General 0 Duration=2000"});
     }
 }
 
