@@ -2,6 +2,13 @@
 
 #include "KeruloLib/Framework/Video_Scan.h"
 
+#include <algorithm>
+
+namespace
+{
+constexpr uint64_t Fill = 0xFFFF; ///< code of the bytes before a marker
+}
+
 const Element_Table<File_Jpeg> File_Jpeg::Segments = {
     {0xFF51, &File_Jpeg::Siz_Read},
     {0xFF52, &File_Jpeg::Cod_Read},
@@ -26,6 +33,14 @@ const Element_Table<File_Jpeg> File_Jpeg::Segments = {
 
 void File_Jpeg::Span_Header_Read()
 {
+    // A marker may follow any number of fill bytes (ITU-T T.81, B.1.1.2).
+    const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
+    if (Bytes.starts_with("\xFF\xFF"))
+    {
+        Span_Code_Set(Fill);
+        Span_Length_Set(std::min(Bytes.find_first_not_of('\xFF'), Bytes.size()) - 1);
+        return;
+    }
     const auto Marker = Buffer_Read_Int16BE();
     const bool Is_Alone =
         Marker == 0xFF01 || Marker == 0xFF4F || Marker == 0xFF93 || (Marker >= 0xFFD0 && Marker <= 0xFFD9);

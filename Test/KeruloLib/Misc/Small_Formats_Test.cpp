@@ -119,6 +119,8 @@ TEST_P(Small_Format_Files, Are_Described_Or_Rejected)
 INSTANTIATE_TEST_SUITE_P(Files, Small_Format_Files,
     testing::Values(Case<File_Jpeg>("Jpeg", Jpeg(Segment(0xFFE0, "JFIF\0"s)),
                         {"Image 0 Format=JPEG", "Image 0 Width=720", "Image 0 Height=240", "Image 0 Resolution=8"}),
+        Case<File_Jpeg>("Jpeg_With_Fill_Bytes", Jpeg("\xFF\xFF\xFF"s + Segment(0xFFE0, "JFIF\0"s) + "\xFF"),
+            {"Image 0 Format=JPEG", "Image 0 Width=720"}),
         Case<File_Jpeg_Video>("Jpeg_Fields", Jpeg(Segment(0xFFE0, "AVI1\1"s + std::string(7, '\0'))),
             {"Video 0 Format=M-JPEG", "Video 0 Height=480", "Video 0 ScanOrder=TFF"}),
         Case<File_Jpeg>("Jpeg_Of_A_Field", Jpeg(Segment(0xFFE0, "AVI1\1"s + std::string(7, '\0'))),
