@@ -137,10 +137,11 @@ void File_Mpeg4::Movie_Header_Read()
         return;
 
     Movie_TimeScale = TimeScale;
+    // A movie without tracks is read twice.
     if (const auto Date = Date_Sec1904_Make(Created); !Date.empty())
-        Stream_Field_Set(General_Encoded_Date, Date);
+        Stream_Field_Set(General_Encoded_Date, Date, Field_Write::Replace);
     if (const auto Date = Date_Sec1904_Make(Modified); !Date.empty())
-        Stream_Field_Set(General_Tagged_Date, Date);
+        Stream_Field_Set(General_Tagged_Date, Date, Field_Write::Replace);
 }
 
 // ---- A track

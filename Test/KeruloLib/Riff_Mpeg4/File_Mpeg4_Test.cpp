@@ -384,6 +384,9 @@ TEST(File_Mpeg4, Metadata)
     const auto Language_Text = [](const std::string& Code, const std::string& Text) {
         return Mov_Full_Atom(Code, Bytes_BE(0x15C7, 2) + Text);
     };
+    constexpr uint32_t Day = 86400, Year_1970 = 2082844800;
+    const auto Movie_Header =
+        Mov_Full_Atom("mvhd", Bytes_BE(Year_1970 + Day, 4) + Bytes_BE(Year_1970 + 2 * Day, 4) + Bytes_BE(600, 4));
     const struct
     {
         std::string Atoms;
@@ -416,6 +419,8 @@ TEST(File_Mpeg4, Metadata)
                  Mov_Atom("ilst",
                      Mov_Atom(Bytes_BE(1, 4), Data(1, "7.6 (1290)")) + Mov_Atom(Bytes_BE(2, 4), Data(1, "Clip")))),
             "General 0 Title=Clip\nGeneral 0 Encoded_Library=Apple QuickTime 7.6\n"},
+        {Movie_Header + Movie_Header,
+            "General 0 Encoded_Date=UTC 1970-01-02 00:00:00\nGeneral 0 Tagged_Date=UTC 1970-01-03 00:00:00\n"},
     };
     for (const auto& [Atoms, Lines] : Cases)
     {
