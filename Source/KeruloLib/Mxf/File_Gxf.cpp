@@ -320,6 +320,8 @@ void File_Gxf::Media_Packet_Read()
         Lost_Frames_Feed(Track, int64_t{Field} - First);
         Track.Field_Next = Field + Frame_Fields();
     }
+    if (Id == Ancillary_Track)
+        Track_Parser_Make(Id); // a packet holds one form, and padding behind it
     Track.Parser->Sample_Begin(Track.Packets++);
     Subparser_Feed_Rest(Track.Parser.get());
     if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted())

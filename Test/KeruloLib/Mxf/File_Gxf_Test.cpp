@@ -1,7 +1,9 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Avi_File.h"
 #include "Support/Dv_Analysis.h"
+#include "Support/Media.h"
 
 using namespace std::string_literals;
 
@@ -37,6 +39,33 @@ TEST(File_Gxf, Joins_The_Channels_Of_One_Sound)
     // Sizes that the packet can't hold.
     Lines_Expect(Feed_Every_Way<File_Gxf>(Map(Tracks, 60000) + Packet(0, "")), {"Audio 0 Title=Clip"});
     EXPECT_EQ(Feed_Every_Way<File_Gxf>(Packet(0xBC, "alone")), "");
+}
+
+/// A packet of ancillary data before each picture, with something behind the form that it holds.
+TEST(File_Gxf, Finds_The_Captions_Of_Ancillary_Data)
+{
+    const auto Video = Media_Read("-f lavfi -i testsrc2=s=64x48:r=25 -frames:v 4 -c:v mpeg2video -g 1", "m2v");
+    const auto Media = [](char Type, char Id, const std::string& Data) {
+        return Packet(0xBF, std::string{Type, Id} + std::string(14, '\0') + Data);
+    };
+    for (const auto& Behind : {""s, "\0\0"s, "\0\0\0\0\0\0\0\0\0\0"s, "RIFF\0\0\1\0"s})
+    {
+        auto Input = Map(Track(11, 0, "Clip.M0") + Track(21, 1, "Clip.N0"));
+        size_t Begin = 0;
+        for (const auto* const Caption : {"\x80\x80", "\x94\x29", "Hi", "\x80\x80"})
+        {
+            std::string Words;
+            for (const char Byte : "\x61\1\x0C\x96\x69\x0D\x3F\x43\0\0\x72\xE1\xFC"s + Caption + '\0')
+                Words += std::string{Byte, '\2'};
+            const auto Form = Riff_List("fld ", Riff_List("anc ", Riff_Chunk("pyld", Words)));
+            const auto End = Video.find("\0\0\1\xB3"s, Begin + 1);
+            Input +=
+                Media(21, 1, Riff_List("rcrd", Form, "RIFF") + Behind) + Media(11, 0, Video.substr(Begin, End - Begin));
+            Begin = End;
+        }
+        Lines_Expect(Feed_Every_Way<File_Gxf>(Input + Packet(0, "")),
+            {"Text 0 ID=1-608-1", "Text 0 MuxingMode=Ancillary data / CDP"});
+    }
 }
 
 TEST(File_Gxf, Has_The_Frames_Of_The_Dv_Stream)
