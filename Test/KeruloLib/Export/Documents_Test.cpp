@@ -7,9 +7,6 @@ using Streams = std::vector<Fake_Analysis::Stream>;
 class Documents : public testing::Test
 {
 protected:
-    Documents() { Library_Settings::Get().Defaults_Set(); }
-    ~Documents() override { Library_Settings::Get().Setting_Apply(u"inform", u""); }
-
     /// The document with "\n" as its line ends and the present time as "NOW".
     static std::string Built(const Text_String& Inform, const Streams& File)
     {

@@ -5,13 +5,6 @@ namespace
 class Report : public testing::Test
 {
 protected:
-    Report() { Library_Settings::Get().Defaults_Set(); }
-    ~Report() override
-    {
-        Library_Settings::Get().Setting_Apply(u"inform", u"");
-        Library_Settings::Get().Setting_Apply(u"complete", u"0");
-    }
-
     static std::string Built(Nested_Analysis& Analysis, const Text_String& Inform)
     {
         Library_Settings::Get().Setting_Apply(u"inform", Inform);

@@ -19,16 +19,6 @@ std::string Utf8(const Text_String& Text)
 class Settings : public testing::Test
 {
 protected:
-    Settings() { Defaults_Restore(); }
-    ~Settings() override { Defaults_Restore(); }
-
-    void Defaults_Restore()
-    {
-        Library.Setting_Apply(u"Inform", u"");
-        Library.Setting_Apply(u"LineSeparator", u"");
-        Library.Defaults_Set();
-    }
-
     Library_Settings& Library = Library_Settings::Get();
 };
 }
