@@ -1,6 +1,7 @@
 #include "KeruloLib/Video/Caption/File_Eia608.h"
 
 #include <algorithm>
+#include <span>
 
 namespace
 {
@@ -234,8 +235,9 @@ void File_Eia608::Roll_Up()
 {
     Memory& Rolled = Text_Mode ? Text_Memory : Displayed_Memory;
     const size_t Above = std::min(Cursor_Row, Rollup_Rows ? Rollup_Rows - 1 : 0);
-    std::copy(&Rolled[Cursor_Row - Above + 1], &Rolled[Cursor_Row] + 1, &Rolled[Cursor_Row - Above]);
-    Rolled[Cursor_Row] = {};
+    const auto Window = std::span(Rolled).subspan(Cursor_Row - Above, Above + 1);
+    std::ranges::copy(Window.subspan(1), Window.begin());
+    Window.back() = {};
     Cursor_Column = 0;
 }
 
