@@ -41,7 +41,7 @@ std::string Url_Percent_Decode(std::string_view Text)
     std::string Result;
     for (size_t Position = 0; Position < Text.size(); ++Position)
     {
-        uint8_t Byte;
+        uint8_t Byte = 0;
         const auto* const Digits = Text.data() + Position + 1;
         if (Text[Position] == '%' && Text.size() - Position > 2 &&
             std::from_chars(Digits, Digits + 2, Byte, 16).ptr == Digits + 2)

@@ -410,7 +410,7 @@ void File_Gxf::Names_Join()
         const bool Is_Audio = Track.Kind == Stream_Kind::Audio && Ends_First(u".A0");
         if (!Is_Video && !Is_Audio)
             continue;
-        Track.Name.resize(Track.Name.size() - 3);
+        Track.Name.erase(Track.Name.size() - 3);
         for (size_t Other = Id + 1; Is_Audio && Other < Track_Count; Other++)
         {
             auto& Channel = Tracks[Other];

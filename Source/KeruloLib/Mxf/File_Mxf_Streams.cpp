@@ -35,7 +35,7 @@ Text_String Operational_Pattern_Name(UInt128 Label)
     const auto Packages = static_cast<uint8_t>(Label.Low >> 16);
     if (!Items || Items > 3 || !Packages || Packages > 3)
         return {};
-    return Text_String(u"OP-") + static_cast<char16_t>(u'0' + Items) + static_cast<char16_t>(u'a' + Packages - 1);
+    return {u'O', u'P', u'-', static_cast<char16_t>(u'0' + Items), static_cast<char16_t>(u'a' + Packages - 1)};
 }
 }
 

@@ -202,7 +202,7 @@ void File_Mpeg4v::Size_Populate()
 
 void File_Mpeg4v::Tools_Populate()
 {
-    const auto Setting_Add = [this](const Text_String& Name) {
+    const auto Setting_Add = [this](std::u16string_view Name) {
         Stream_Field_Set(Video_Format_Settings, Name);
         Stream_Field_Set(Video_Codec_Settings, Name);
     };
