@@ -30,10 +30,10 @@ class Copied_Tape : public testing::TestWithParam<std::tuple<std::string, bool>>
 {
 protected:
     /// Copies a file in every way at once; the names begin with that of the file.
-    void Copy(const std::string& Source, bool With_Sound)
+    void Copy(const std::string& Source, bool With_Sound, const std::string& Cut = {})
     {
         const auto Path = [this](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
-        std::string Command = "ffmpeg -nostdin -v error -i" + Path(Source);
+        std::string Command = "ffmpeg -nostdin -v error " + Cut + " -i" + Path(Source);
         for (const auto& Way : Ways)
             Command += " -map 0:v" + std::string(With_Sound ? " -map 0:a" : "") + " -c copy " + Way.Options +
                        Path(Source + "." + Way.Name + "." + Way.Extension);
@@ -73,6 +73,30 @@ TEST_P(Copied_Tape, Has_The_Rows_And_Summary_Of_The_Tape)
             const auto Again = Name + "." + Second.Name + "." + Second.Extension;
             EXPECT_EQ(Reports_Of(Folder.Path(Again)), Expected) << Again;
             std::filesystem::remove(Folder.Root / Again);
+        }
+    }
+}
+
+/// A piece is cut where no frame of the new container begins, so its times are rounded anew.
+TEST_P(Copied_Tape, Has_Sound_Pieces)
+{
+    const auto& [System, With_Sound] = GetParam();
+    const auto Tape =
+        Media_Make("-f lavfi -i testsrc2=size=720x576:rate=" + std::string(System == "pal" ? "25" : "30000/1001") +
+                       " -f lavfi -i sine -t 1.1 -target " + System + "-dv",
+            "dv");
+    std::filesystem::copy(Tape, Folder.Root / "tape.dv");
+    ASSERT_NO_FATAL_FAILURE(Copy("tape.dv", With_Sound));
+    for (const auto& First : Ways)
+    {
+        const auto Name = "tape.dv." + First.Name + "." + First.Extension;
+        ASSERT_NO_FATAL_FAILURE(Copy(Name, With_Sound, "-ss 0.31"));
+        for (const auto& Second : Ways)
+        {
+            const auto Piece = Name + "." + Second.Name + "." + Second.Extension;
+            const auto Reports = Reports_Of(Folder.Path(Piece));
+            EXPECT_NE(Reports.find("No identified errors"), std::string::npos) << Piece << "\n" << Reports;
+            EXPECT_EQ(Reports.find("Warning"), std::string::npos) << Piece << "\n" << Reports;
         }
     }
 }

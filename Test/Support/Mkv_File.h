@@ -40,20 +40,21 @@ inline std::string Mkv_Block(uint16_t Time, const std::string& Frame)
                                  std::string("\x80", 1) + Frame);
 }
 
-/// A DV track at 25 frames a second, ten frames in a cluster.
-inline std::string Mkv_Dv_File(const std::vector<std::string>& Frames)
+/// A DV track, ten frames in a cluster.
+inline std::string Mkv_Dv_File(const std::vector<std::string>& Frames, bool Is_50 = true)
 {
     using namespace std::string_literals;
     const auto Bitmap_Header = "\x28\0\0\0\xD0\2\0\0\x40\2\0\0\1\0\x18\0dvsd"s + std::string(20, '\0');
-    auto Segment = Mkv_Element(
-        0x1654AE6B, Mkv_Element(0xAE, Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 1) + Mkv_Element(0x86, "V_MS/VFW/FOURCC") +
-                                          Mkv_Element(0x63A2, Bitmap_Header) + Mkv_Number(0x23E383, 40000000)));
+    auto Segment = Mkv_Element(0x1654AE6B,
+        Mkv_Element(0xAE, Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 1) + Mkv_Element(0x86, "V_MS/VFW/FOURCC") +
+                              Mkv_Element(0x63A2, Bitmap_Header) + Mkv_Number(0x23E383, Is_50 ? 40000000 : 33366667)));
+    const auto Time = [Is_50](size_t Frame) { return Is_50 ? Frame * 40 : (Frame * 1001 + 15) / 30; };
     std::string Cluster;
     for (size_t Frame = 0; Frame < Frames.size(); Frame++)
     {
         if (Cluster.empty())
-            Cluster = Mkv_Number(0xE7, Frame * 40);
-        Cluster += Mkv_Block(static_cast<uint16_t>(Frame % 10 * 40), Frames[Frame]);
+            Cluster = Mkv_Number(0xE7, Time(Frame));
+        Cluster += Mkv_Block(static_cast<uint16_t>(Time(Frame) - Time(Frame / 10 * 10)), Frames[Frame]);
         if (Frame % 10 == 9 || Frame + 1 == Frames.size())
             Segment += Mkv_Element(0x1F43B675, std::exchange(Cluster, ""));
     }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "KeruloLib/Framework/Element_Table.h"
-#include "KeruloLib/Framework/Empty_Samples.h"
 #include "KeruloLib/Framework/Lost_Frames.h"
 
 #include <map>
@@ -73,9 +72,8 @@ private:
         uint64_t Frames_Placed = 0; ///< those among them that have a place in the file ...
         double Place_First = 0;     ///< ... where their blocks begin
         double Place_Last = 0;
-        double Time = 0;    ///< of the next one, in milliseconds
-        double Covered = 0; ///< up to where those before it last
-        Empty_Samples Empty;
+        double Time = 0;         ///< of the next one, in milliseconds
+        double Covered = 0;      ///< up to where those before it last
         bool Is_Damaged = false; ///< behind its last block
     };
     struct Mk_Chapter_Atom

@@ -34,10 +34,8 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         if (Is_Taped)
         {
             Gap_Frames_Feed(Track);
-            Track.Empty.Track_End(*Track.Parser);
-        }
-        if (Track.Empty.Has_Fillers())
             Stream_Field_Erase(Track.Pos, Video_FrameRate); // that of the blocks
+        }
         // The measured rate is better than what the stream says of itself, but for a tape's.
         if (Track.Parser->Frame_Seconds() <= 0)
             Frame_Rate_Test(Track);

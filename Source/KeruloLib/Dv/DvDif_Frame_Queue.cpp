@@ -34,8 +34,27 @@ void DvDif_Frame_Queue::Release(size_t Kept)
         Frame.Audio_Valid = Audio_Valid;
         if (!Frame.Is_System_Told)
             Frame.Sta_Counts = {}; // the stream doesn't follow the standard, so they may be anything
-        Receive(Frame, Frames.size() == 1 && !Kept);
+        const auto Missing_Before = [&](const DvDif_Frame_Record& Next) {
+            return Drops.Missing_Before(*Next.System, Next.Begin, Next.Timecode);
+        };
+        if (!std::exchange(Is_Begun, true))
+            Dropped_Send(Missing_Before(Frame), Frame, false);
+        const bool Is_Last = Frames.size() == 1;
+        const uint64_t Missing = Is_Last ? Drops.Missing_Before(*Frame.System, Drops.End) : Missing_Before(Frames[1]);
+        Frame.Has_Other_Duration |= Missing && Frame.Has_Rounded_Duration;
+        Receive(Frame, Is_Last && !Missing);
+        Dropped_Send(Missing, Frame, Is_Last);
     }
+}
+
+void DvDif_Frame_Queue::Dropped_Send(uint64_t Count, const DvDif_Frame_Record& Near, bool Are_Last)
+{
+    DvDif_Frame_Record Dropped;
+    Dropped.System = Near.System;
+    Dropped.Is_System_Told = Near.Is_System_Told;
+    Dropped.Audio_Valid = Near.Audio_Valid;
+    for (; Count; Count--)
+        Receive(Dropped, Are_Last && Count == 1);
 }
 
 /// The last frames, whose headers were doubted, are of this system.

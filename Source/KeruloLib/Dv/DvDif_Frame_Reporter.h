@@ -14,6 +14,8 @@ public:
     /// Whether there is a host to tell. Asked once for each buffer: the answer takes a lock.
     void Host_Check(const Analysis_Settings& Settings);
     void Frame_Add(const DvDif_Frame_Record& Frame) { Frames.Add(Frame); }
+    DvDif_Drop_Judge& Drops() { return Frames.Drops; }
+    const DvDif_Drop_Judge& Drops() const { return Frames.Drops; }
     /// Behind the last frame: the totals, as an Event_DvDif_Totals and as fields of the parser's Video stream.
     void Finish(File__Analyze& Parser, const Analysis_Settings& Settings);
 

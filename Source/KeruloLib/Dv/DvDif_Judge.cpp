@@ -14,17 +14,6 @@ uint64_t Sum_Of(const Counts& All)
 {
     return std::accumulate(All.begin(), All.end(), uint64_t{0});
 }
-
-void Timecode_Advance(DvDif_Time_Record& Time, const DvDif_System& System)
-{
-    if (++Time.Frames < System.Timecode_Rate())
-        return;
-    Time.Frames = 0;
-    Time.Second_Advance();
-    // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
-    if (Time.Drop_Frame && !Time.Seconds && Time.Minutes % 10)
-        Time.Frames = 2;
-}
 }
 
 DvDif_Verdict DvDif_Judge::Frame_Judge(const DvDif_Frame_Record& Frame, bool Is_Last)
@@ -193,7 +182,7 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
         if (Was_Pair_Unsure && Timecode_Second_Due)
         {
             // The picture before may have been the second one of its timecode.
-            Timecode_Advance(Timecode_Expected, *Frame.System);
+            Timecode_Expected.Advance(*Frame.System);
             Timecode_Second_Due = false;
             if (Time.Frame_Equals(Timecode_Expected))
                 return;
@@ -222,7 +211,7 @@ void DvDif_Judge::Timecode_Expect(const DvDif_Frame_Record& Frame)
             Timecode_Expected.Drop_Frame = Frame.Timecode.Drop_Frame; // each recording may count in its own way
         Timecode_Second_Due = Frame.System->Pictures == 2 && !Timecode_Second_Due;
         if (!Timecode_Second_Due)
-            Timecode_Advance(Timecode_Expected, *Frame.System);
+            Timecode_Expected.Advance(*Frame.System);
     }
     Timecode_Previous = Frame.Timecode;
 }

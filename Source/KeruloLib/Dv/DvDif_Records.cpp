@@ -2,16 +2,32 @@
 
 #include <algorithm>
 
-void DvDif_Time_Record::Second_Advance()
+void DvDif_Time_Record::Advance(const DvDif_System& System)
 {
+    if (++Frames < System.Timecode_Rate())
+        return;
+    Frames = 0;
     if (++Seconds < 60)
         return;
     Seconds = 0;
-    if (++Minutes < 60)
-        return;
-    Minutes = 0;
-    if (++Hours >= 24)
-        Hours = 0;
+    if (++Minutes == 60)
+    {
+        Minutes = 0;
+        if (++Hours >= 24)
+            Hours = 0;
+    }
+    // Drop-frame timecode leaves out two numbers a minute, but for every tenth (SMPTE 12M).
+    if (Drop_Frame && Minutes % 10)
+        Frames = 2;
+}
+
+bool DvDif_Time_Record::Follows(const DvDif_Time_Record& Last, const DvDif_System& System) const
+{
+    if (!Valid || !Last.Valid)
+        return false;
+    auto Next = Last;
+    Next.Advance(System);
+    return Frame_Equals(Next) || (System.Pictures == 2 && Frame_Equals(Last));
 }
 
 /// The first timecode of a frame is kept; any other one makes the frame incoherent.

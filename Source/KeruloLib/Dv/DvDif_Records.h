@@ -3,6 +3,7 @@
 #include "KeruloLib/Dv/DvDif_System.h"
 
 #include <array>
+#include <optional>
 
 // What the packs of a DV stream carry (IEC 61834-4), and what the blocks of a frame say.
 
@@ -37,7 +38,9 @@ struct DvDif_Time_Record
     }
     bool Frame_Equals(const DvDif_Time_Record& Other) const { return Frames == Other.Frames && Second_Equals(Other); }
     bool Is_Zero() const { return !Frames && !Seconds && !Minutes && !Hours; }
-    void Second_Advance();
+    void Advance(const DvDif_System& System); ///< to the next frame
+    /// Whether it is the timecode of the frame behind the one with the last timecode.
+    bool Follows(const DvDif_Time_Record& Last, const DvDif_System& System) const;
 
     uint8_t Frames = 255;
     uint8_t Seconds = 255;
@@ -102,6 +105,7 @@ struct DvDif_Frame_Record
     }
 
     const DvDif_System* System = &DvDif_Systems[0];
+    std::optional<double> Begin; ///< in a container: seconds since the first sample of the track
     bool Is_System_Told = false; ///< by a VAUX source pack of the stream
     bool Is_Cut_Blindly = false; ///< the frame was begun before one came
     bool May_Be_50 = false;      ///< against its headers, by its source packs or by its sequences
@@ -109,6 +113,7 @@ struct DvDif_Frame_Record
     bool Has_Data = false;       ///< not only NULL blocks
     bool Has_Gap = false;        ///< some bytes are no DV
     bool Has_Other_Duration = false;
+    bool Has_Rounded_Duration = false; ///< another one too, which means nothing unless frames were dropped
     bool Recording_Starts = false;
     bool Recording_Ends = false;
     uint8_t Audio_Valid = 0; ///< a bit for each audio channel that has sound in some frame of the stream

@@ -11,8 +11,8 @@ class File_Eia608;
 struct Stts_Range
 {
     uint64_t First_Frame;
-    uint64_t End_Frame;  ///< the first sample after them
-    uint64_t Frames = 1; ///< that each of them lasts
+    uint64_t End_Frame;      ///< the first sample after them
+    bool Is_Rounded = false; ///< may be no more than rounding
 };
 
 /// DV streams made of DIF blocks: IEC 61834 (DV), SMPTE 314M (DVCPRO, DVCPRO 50) and SMPTE 370M (DVCPRO HD).
@@ -37,11 +37,14 @@ public:
     bool May_Begin_Late = false;
 
     // What a container may set before it feeds the stream.
-    bool Audio_Ignore = false;             ///< the audio of the stream isn't described
-    std::vector<Stts_Range> Stts_Ranges;   ///< samples of another duration than the usual one
-    std::vector<Stts_Range> Samples_Empty; ///< which are never begun
+    bool Audio_Ignore = false;           ///< the audio of the stream isn't described
+    std::vector<Stts_Range> Stts_Ranges; ///< samples of another duration than the usual one
+    void Sample_Steps_Set(const DvDif_Sample_Steps& Steps) { Reporter.Drops().Steps = Steps; }
 
     void Sample_Begin(uint64_t Number) override;
+    void Sample_Time_Set(double Seconds) override;
+    void Samples_End(double Seconds) override { Reporter.Drops().End = Seconds; }
+    uint64_t Frames_Missing() const override { return Reporter.Drops().Missing; }
     double Frame_Seconds() const override { return System->Frame_Seconds(); }
     bool Is_All_Wanted() const override { return !Is_Finished() && Analysis_Is_Asked(); }
 
@@ -99,7 +102,6 @@ private:
     void Frame_Add(DvDif_Frame_Record& Found);
     uint64_t Frames_Possible() const;
     void Sample_End();
-    void Samples_Empty_Pass(uint64_t Number);
     const Stts_Range* Stts_Range_Find() const;
 
     size_t Place = 0;           ///< of the next block within its sequence
@@ -127,7 +129,6 @@ private:
     std::array<uint64_t, DvDif_Frame_Record::Dif_Channels_Max> Positions = {};
     uint64_t Frames_Found = 0;
     uint64_t Frames_Dropped = 0; ///< of them those that nothing is there of
-    size_t Samples_Empty_Passed = 0;
 
     // ---- Description
 

@@ -521,18 +521,14 @@ void File_DvDif::Frame_End()
         return;
     const uint64_t Usual = System->Frame_Blocks();
     Frames_Drop(std::exchange(Lead_Frames, 0) + (std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
-    Frame.Has_Other_Duration = Stts_Range_Find();
+    if (const auto* const Range = Stts_Range_Find())
+        (Range->Is_Rounded ? Frame.Has_Rounded_Duration : Frame.Has_Other_Duration) = true;
     Frame_Add(Frame);
 }
 
 /// Frames that nothing is there of.
 void File_DvDif::Frames_Drop(uint64_t Count)
 {
-    if (!Is_Accepted())
-    {
-        Lead_Frames += Count;
-        return;
-    }
     Count = std::min(Count, Frames_Possible() - std::min(Frames_Possible(), Frames_Dropped));
     Frames_Dropped += Count;
     for (; Count; Count--)
@@ -578,7 +574,6 @@ void File_DvDif::Sample_Begin(uint64_t Number)
         Sample_End();
     if (Bytes_Kept())
         Input_Reset(); // a frame that lacks its end doesn't shift those after it
-    Samples_Empty_Pass(Number);
     Is_Sampled = true;
     Frame_Clear();
     Sample_Number = Number;
@@ -587,26 +582,18 @@ void File_DvDif::Sample_Begin(uint64_t Number)
     Gap_Open = false;
 }
 
+void File_DvDif::Sample_Time_Set(double Seconds)
+{
+    Frame.Begin = Seconds;
+    Reporter.Drops().Longest = Input_Size / Frame_Size_Least; // a gap that is longer than any tape here is damage
+}
+
 void File_DvDif::Sample_End()
 {
     Rest_Read();
     if (Gap_Open)
         Gap_End(System->Frame_Blocks());
     Frame_End();
-    if (const auto* const Range = Stts_Range_Find(); Frame_Open && Range && Range->Frames > 1)
-        Frames_Drop(Range->Frames - 1); // it stays for those that were dropped
-}
-
-/// The track goes on with that sample: the empty ones before it are frames that were dropped.
-void File_DvDif::Samples_Empty_Pass(uint64_t Number)
-{
-    for (; Samples_Empty_Passed < Samples_Empty.size(); Samples_Empty_Passed++)
-    {
-        const Stts_Range& Range = Samples_Empty[Samples_Empty_Passed];
-        if (Range.First_Frame >= Number)
-            break;
-        Frames_Drop(Range.End_Frame - Range.First_Frame);
-    }
 }
 
 const Stts_Range* File_DvDif::Stts_Range_Find() const

@@ -258,7 +258,6 @@ void File_DvDif::Streams_Conclude()
     if (Analysis_Is_On())
     {
         Sample_End();
-        Samples_Empty_Pass(Sample_Number + 2); // those behind the last one too
         Reporter.Finish(*this, *Settings);
     }
 }

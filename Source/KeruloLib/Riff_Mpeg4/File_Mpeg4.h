@@ -5,8 +5,6 @@
 
 #include <optional>
 
-struct Stts_Range;
-
 /// QuickTime movies and the files of the ISO base media family (ISO/IEC 14496-12): MPEG-4, 3GPP, Motion JPEG 2000.
 ///
 /// Every element is an atom, its code the atom's four characters. The movie header ("moov") gives a stream for each
@@ -38,6 +36,12 @@ private:
         Stream_Place Target; ///< described by its parser: a timecode belongs to another track
         uint32_t TimeScale = 0;
         Mpeg4_Sample_Table Samples;
+        // Of a tape, while its samples are read.
+        Mpeg4_Sample_Times Times;
+        uint64_t Samples_Begun = 0;
+        uint64_t Samples_Passed = 0; ///< with those that weren't read
+        uint64_t Samples_Count = 0;
+        uint64_t Samples_Empty = 0; ///< of them those at the end
         bool Is_Dv_Guessed = false; ///< its first sample will tell
         Text_String File_Name;      ///< of the file that holds the media; empty for this one
         bool File_Is_Reachable = true;
@@ -123,7 +127,7 @@ private:
     uint64_t Pcm_Size_Correct(uint64_t Size) const;
     void Time_To_Sample_Read();
     void Media_Duration_Set(uint64_t Duration);
-    void Frame_Count_Raise(uint64_t Count);
+    void Frame_Count_Raise(size_t Video_Pos, uint64_t Count);
     void Sample_Durations_Describe(const Value_Runs& Durations);
 
     uint64_t Table_Entries_Read = 0; ///< of all tables together
@@ -136,7 +140,7 @@ private:
     void Dv_Guess();
     bool Track_Data_Begin(const Track_Record& Track, bool Is_Listed = true);
     void Samples_Map();
-    void Frames_Dropped_Count(Stream_Place Place, const std::vector<Stts_Range>& Ranges);
+    void Tape_Conclude(Track_Record& Track);
     void Sample_Header_Read();
     void Sample_Read();
 

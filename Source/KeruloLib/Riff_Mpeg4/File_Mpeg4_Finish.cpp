@@ -15,7 +15,7 @@ void File_Mpeg4::Streams_Conclude()
         return; // the tracks go on in the parser of the file
     // What still waits belongs to a track without a stream.
     Stream_Await();
-    for (const auto& [Id, Track] : Tracks)
+    for (auto& [Id, Track] : Tracks)
     {
         if (Track.Stream.Kind == Stream_Kind::Menu && Stream_Count_Query(Stream_Kind::Video))
         {
@@ -25,13 +25,17 @@ void File_Mpeg4::Streams_Conclude()
         }
         TimeCode_File_Read(Track);
         if (Track.Parser)
+        {
+            Tape_Conclude(Track);
             Track_Merge(Track);
+        }
         if (!Track.File_Name.empty())
             Track_File_Merge(Track);
     }
     Delays_To_Video_Correct();
     if (Dv_Found)
-        Frame_Count_Raise(Stream_Field_Get_Named(Stream_Current(), u"FrameCount_Speed").UInt64_Parse());
+        Frame_Count_Raise(
+            Stream_Current().Pos, Stream_Field_Get_Named(Stream_Current(), u"FrameCount_Speed").UInt64_Parse());
     Tracks.clear();
 
     if (Dv_Found)

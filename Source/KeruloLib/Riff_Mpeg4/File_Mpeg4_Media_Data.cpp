@@ -1,8 +1,8 @@
 #include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "KeruloLib/Riff_Mpeg4/Mpeg4_Frame_Spacing.h"
 
+#include <cmath>
 #include <ranges>
 #include <utility>
 
@@ -12,24 +12,24 @@ using Value_Run = Mpeg4_Sample_Table::Value_Run;
 
 constexpr uint32_t Samples_Enough = 300; ///< to describe a track
 
-/// A sample that lasts longer than the track has samples is damage: its frames are missed, not reported one by one.
-void Durations_Doubt(std::vector<Stts_Range>& Ranges, uint64_t Samples)
+/// The samples of another duration than the usual one. It may be rounded to a unit of the time scale, and before to
+/// 1/600 s and to a millisecond, since many movies are copies; and a piece begins wherever its source was cut.
+std::vector<Stts_Range> Durations_Uneven(const Mpeg4_Sample_Table::Value_Runs& Durations, uint32_t TimeScale)
 {
-    for (auto& Range : Ranges)
-        if (Range.Frames > Samples)
-            Range.Frames = 1;
-}
-
-/// The samples without data: frames that the capture dropped.
-std::vector<Stts_Range> Samples_Empty(const Mpeg4_Sample_Table::Value_Runs& Sizes)
-{
+    const double Usual = Mpeg4_Sample_Table::Value_Usual(Durations);
+    const bool Is_Coarse = Usual <= 2; // a unit is a frame, or half of one
+    const double Rounding = Is_Coarse ? UINT32_MAX : 1 + TimeScale * (1 / 600.0 + 1 / 1000.0);
     std::vector<Stts_Range> Ranges;
     uint64_t First = 0;
-    for (const auto& [Count, Size] : Sizes)
+    for (const auto& [Count, Duration] : Durations)
     {
-        if (Size < File_DvDif::Block_Size)
-            Ranges.push_back({First, First + Count});
-        First += Count;
+        const auto End = First + Count;
+        const double Difference = std::abs(Duration - Usual);
+        if (Difference > 0 && !First)
+            Ranges.push_back({First++, 1, true});
+        if (Difference > 0 && First < End)
+            Ranges.push_back({First, End, Difference <= Rounding});
+        First = End;
     }
     return Ranges;
 }
@@ -126,10 +126,15 @@ void File_Mpeg4::Samples_Map()
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
         if (Dv)
         {
-            Dv->Samples_Empty = Samples_Empty(Table.Sizes);
-            Dv->Stts_Ranges = Mpeg4_Frame_Spacing(std::exchange(Table.Durations, {}), Track.TimeScale, true).Uneven;
-            Frames_Dropped_Count(Track.Stream, Dv->Stts_Ranges);
-            Durations_Doubt(Dv->Stts_Ranges, Mpeg4_Sample_Table::Range_Of(Table.Sizes).Count);
+            Dv->Stts_Ranges = Durations_Uneven(Table.Durations, Track.TimeScale);
+            if (Track.TimeScale)
+                Dv->Sample_Steps_Set(Sample_Steps_Of(Table.Durations, 1.0 / Track.TimeScale));
+            Track.Times = {std::exchange(Table.Durations, {}), Track.TimeScale};
+            for (const auto& [Count, Size] : Table.Sizes)
+            {
+                Track.Samples_Count += Count;
+                Track.Samples_Empty = Size < File_DvDif::Block_Size ? Track.Samples_Empty + Count : 0;
+            }
         }
         if (Library_Settings::Get().ParseSpeed_Read() < 1 && !Track.Parser->Is_All_Wanted())
             Table.Samples_Limit(Samples_Enough);
@@ -139,14 +144,16 @@ void File_Mpeg4::Samples_Map()
     Completeness.Reach_Tell(Sample_Map.Highest_End());
 }
 
-/// A sample that lasts several frames counts as many, as in an editor.
-void File_Mpeg4::Frames_Dropped_Count(Stream_Place Place, const std::vector<Stts_Range>& Ranges)
+/// The frames that there should be: those that were dropped too, and those that the file lacks.
+void File_Mpeg4::Tape_Conclude(Track_Record& Track)
 {
-    uint64_t Dropped = 0;
-    for (const auto& Range : Ranges)
-        Dropped += (Range.End_Frame - Range.First_Frame) * (Range.Frames - 1);
-    if (const auto Count = Stream_Field_Get(Place.Pos, Video_FrameCount).UInt64_Parse(); Count && Dropped)
-        Stream_Field_Set(Place.Pos, Video_FrameCount, Count + Dropped, Field_Write::Replace);
+    const auto Passed = Track.Samples_Passed + Track.Samples_Empty;
+    const auto Left = Track.Samples_Count - std::min(Track.Samples_Count, Passed);
+    if (Track.Times.Are_Known() && Track.Samples_Empty && !Left)
+        Track.Parser->Samples_End(Track.Times.Seconds_At(Track.Samples_Count));
+    Track.Parser->Parse_Finish();
+    if (const auto Missing = Track.Parser->Frames_Missing())
+        Frame_Count_Raise(Track.Stream.Pos, Track.Samples_Begun + Missing + Left);
 }
 
 /// Within the media data an element is a sample, or what lies between two of them.
@@ -173,6 +180,10 @@ void File_Mpeg4::Sample_Read()
     Track_Data_Begin(Track);
     if (Track.Parser)
         Track.Parser->Sample_Begin(Number);
+    if (Track.Parser && Track.Times.Are_Known())
+        Track.Parser->Sample_Time_Set(Track.Times.Seconds_At(Number));
+    Track.Samples_Begun++;
+    Track.Samples_Passed = Number + 1;
     Subparser_Feed_Rest(Track.Parser.get());
     if (!Track.Parser || Track.Parser->Is_Finished())
         Sample_Map.Track_Drop(Id);
@@ -325,7 +336,7 @@ void File_Mpeg4::Fragments_Describe()
             const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
             // Damage takes a little of a frame for a header, or the other way round.
             const auto Frame_Size = std::max(Sizes.Largest, Dv_Frame_Smallest);
-            Frame_Count_Raise(Sizes.Count + (Unlisted + Frame_Size / 4) / Frame_Size);
+            Frame_Count_Raise(Stream_Current().Pos, Sizes.Count + (Unlisted + Frame_Size / 4) / Frame_Size);
         }
         if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)
             continue;

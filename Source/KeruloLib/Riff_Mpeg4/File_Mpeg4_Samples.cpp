@@ -1,8 +1,65 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
-#include "KeruloLib/Riff_Mpeg4/Mpeg4_Frame_Spacing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
 
 namespace
 {
+/// How evenly the samples of a video follow one another.
+struct Frame_Spacing
+{
+    double Frame = 0; ///< that each sample but the last one lasts, in the time scale; 0 when they differ
+    bool Is_Last_Other = false;
+};
+
+/// Rounded durations don't tell the exact one. It is that of a usual rate, or their mean.
+Frame_Spacing Frame_Spacing_Of(const Mpeg4_Sample_Table::Value_Runs& Durations, double Scale)
+{
+    const auto Usual = Mpeg4_Sample_Table::Value_Usual(Durations);
+    Frame_Spacing Best;
+    std::pair Best_Order(true, std::numeric_limits<double>::infinity());
+    const auto Frame_Try = [&](double Frame, double Tolerance, bool May_Be_Piece = false) {
+        constexpr double Rounding = 1e-6;
+        const double Offset_Most = (May_Be_Piece ? 2 : 1) * Tolerance + Rounding;
+        double Offset = 0; // of the next sample, from where it should begin
+        double Earliest = 0;
+        double Latest = 0;
+        bool Is_Last_Other = false;
+        for (const auto& Run : Durations)
+        {
+            const double Next = Offset + Run.Count * (Run.Value - Frame);
+            Is_Last_Other = &Run == &Durations.back() && Run.Count == 1 && std::abs(Next) > Offset_Most;
+            if (Is_Last_Other)
+                break;
+            Offset = Next;
+            Earliest = std::min(Earliest, Offset);
+            Latest = std::max(Latest, Offset);
+        }
+        const std::pair Order(Is_Last_Other, May_Be_Piece ? (Latest - Earliest) / 2 : std::max(Latest, -Earliest));
+        if (Order.second > Tolerance + Rounding || Order >= Best_Order)
+            return;
+        Best = {Frame, Is_Last_Other};
+        Best_Order = Order;
+    };
+    if (!Usual)
+        return Best;
+
+    const double Unit = std::max(Scale / 1000, 1.0);
+    const double Tolerance = std::min(Unit, 0.501 * Usual);
+    Frame_Try(Usual, Tolerance);
+    // Where a unit is a frame the track may be a piece, which begins anywhere between two roundings.
+    for (const double Rate : {24000 / 1001.0, 24.0, 25.0, 29.97, 30000 / 1001.0, 30.0, 50.0, 60000 / 1001.0, 60.0})
+        if (std::abs(Scale / Rate - Usual) <= Tolerance)
+            Frame_Try(Scale / Rate, Tolerance, Usual == 1 && Scale > Rate);
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
+    if (Range.Count > 1)
+        Frame_Try(static_cast<double>(Range.Total - Durations.back().Value) / static_cast<double>(Range.Count - 1),
+            Unit); // the mean is itself off by the rounding at the end
+    return Best;
+}
+
 /// Makes room for a table's entries and no more; false when the track has that table already.
 template<class Entry>
 bool Table_Begin(std::vector<Entry>& Table, size_t Count)
@@ -84,7 +141,7 @@ void File_Mpeg4::Sample_Sizes_Read()
         return;
     Sample_Sizes_Describe(Sizes);
     if (Stream_Current().Kind == Stream_Kind::Video)
-        Frame_Count_Raise(Mpeg4_Sample_Table::Range_Of(Sizes).Count);
+        Frame_Count_Raise(Stream_Current().Pos, Mpeg4_Sample_Table::Range_Of(Sizes).Count);
 }
 
 /// What the sizes of all samples tell of the current stream.
@@ -152,11 +209,10 @@ void File_Mpeg4::Media_Duration_Set(uint64_t Duration)
 }
 
 /// Several tables tell how many frames there should be; the one that tells less has lost some.
-void File_Mpeg4::Frame_Count_Raise(uint64_t Count)
+void File_Mpeg4::Frame_Count_Raise(size_t Video_Pos, uint64_t Count)
 {
-    const auto Pos = Stream_Current().Pos;
-    if (Count > Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
-        Stream_Field_Set(Pos, Video_FrameCount, Count, Field_Write::Replace);
+    if (Count > Stream_Field_Get(Video_Pos, Video_FrameCount).UInt64_Parse())
+        Stream_Field_Set(Video_Pos, Video_FrameCount, Count, Field_Write::Replace);
 }
 
 /// What the durations of all samples tell of the current Video stream.
@@ -165,15 +221,15 @@ void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
     constexpr auto Replace = Field_Write::Replace;
     const auto TimeScale = static_cast<float>(Media_TimeScale);
     const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
-    Frame_Count_Raise(Range.Count);
+    const auto Pos = Stream_Current().Pos;
+    Frame_Count_Raise(Pos, Range.Count);
     if (!Media_TimeScale)
         return;
 
-    const auto Pos = Stream_Current().Pos;
-    const Mpeg4_Frame_Spacing Spacing(Durations, Media_TimeScale, Stream_Field_Get(Pos, Video_Format) == u"DV");
-    if (Spacing.Frame != 0 && Spacing.Is_Constant())
+    const auto Spacing = Frame_Spacing_Of(Durations, Media_TimeScale);
+    if (Spacing.Frame > 0)
     {
-        if (!Spacing.Uneven.empty())
+        if (Spacing.Is_Last_Other)
         {
             const auto Difference = (Durations.back().Value - Spacing.Frame) * 1000 / Media_TimeScale;
             Stream_Field_Set(Pos, Video_Duration_LastFrame, Text_String::Number_Make(Difference, 0), Replace);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Framework/Element_Table.h"
-#include "KeruloLib/Framework/Empty_Samples.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 #include "KeruloLib/Video/Ancillary_Payload.h"
 
 /// A stream of an AVI or WAVE file.
@@ -11,7 +11,6 @@ struct Riff_Stream_Record
     bool Is_Described = false;             ///< the parser wants no more of the stream's data
     bool Chunks_Aligned = true;            ///< the parser consumed every chunk whole
     bool Is_Dv = false;                    ///< so its chunks are known by their sizes
-    Empty_Samples Samples;                 ///< of its parser
 
     Stream_Kind Kind = Stream_Kind::None; ///< of the stream that describes it, once its format was read
     size_t Pos = 0;
@@ -31,6 +30,7 @@ struct Riff_Stream_Record
     // Chunks met in the movie data, and chunks listed by the indexes.
     uint64_t Packet_Count = 0;
     uint64_t Packet_Size = 0;
+    uint64_t Packets_Empty = 0;
     uint64_t Index_Count = 0;
     uint64_t Index_Size = 0;
     uint64_t Index_First = UINT64_MAX; ///< offsets of the first and the last one, to see how streams interleave
@@ -40,10 +40,13 @@ struct Riff_Stream_Record
     uint64_t Super_Index_Length = 0;       ///< of all that the standard indexes list, as the super index says
     uint64_t Preload_Size = 0;             ///< bytes that stand before the first chunk of stream 0
 
+    /// Of a tape: how many chunks each frame lasts, as the indexes list them. An empty chunk is a frame that was
+    /// dropped, or it only fills the time of the one before it, as in copies from another container.
+    Mpeg4_Sample_Table::Value_Runs Frame_Chunks;
+    uint32_t Chunks_Latest = 0; ///< of the frame listed last
+
     bool Data_Is_Wanted() const { return Parser && !Is_Described; }
-    /// That a chunk lasts. Without the header every other one may only fill the time of a frame, or none does: of
-    /// these two the frames themselves show which it is.
-    double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds() / 2; }
+    double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds(); }
     /// Its header doesn't tell what the stream is: the first data may.
     bool Dv_Is_Possible() const
     {

@@ -41,7 +41,11 @@ void File_Riff::Movi_List_Read()
 bool File_Riff::Saved_Position_Wanted()
 {
     for (auto& Stream : Stream_Records)
+    {
         std::ranges::sort(Stream.Chunks_Repeated);
+        if (auto* const Dv = dynamic_cast<File_DvDif*>(Stream.Parser.get()))
+            Dv->Sample_Steps_Set(Sample_Steps_Of(Stream.Frame_Chunks, Stream.Chunk_Seconds()));
+    }
     Indexes_First = false;
     return true;
 }
@@ -111,14 +115,18 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
         return;
     if (Stream.Is_Dv)
         Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos);
-    const auto Begin = [&](uint64_t Sample, bool Is_Empty) {
-        Stream.Samples.Sample_Begin(
-            *Stream.Parser, Sample, static_cast<double>(Sample) * Stream.Chunk_Seconds(), Is_Empty);
-    };
-    Begin(Number, !Payload_Left());
-    const auto Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position());
-    for (size_t Count = Repeated.size(); Count; Count--)
-        Begin(Stream.Packet_Count++, true);
+    const auto Begin = [&](uint64_t Sample) { return static_cast<double>(Sample) * Stream.Chunk_Seconds(); };
+    if (Payload_Left())
+    {
+        Stream.Parser->Sample_Begin(Number);
+        Stream.Parser->Sample_Time_Set(Begin(Number));
+    }
+    const uint64_t Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position()).size();
+    Stream.Packet_Count += Repeated;
+    Stream.Packets_Empty += Repeated + !Payload_Left();
+    // Unless others follow they are the last ones. Shorter than a frame, they only fill the time of the one before.
+    if ((Repeated || !Payload_Left()) && Begin(1) > 0.75 * Stream.Parser->Frame_Seconds())
+        Stream.Parser->Samples_End(Begin(Stream.Packet_Count));
 }
 
 /// Hands on what the buffer holds of a chunk; the rest of it comes with the next buffers.
@@ -215,8 +223,16 @@ void File_Riff::Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, u
 {
     if (Indexes_First)
     {
-        if (std::exchange(Stream.Index_Latest, Position) == Position)
+        const bool Is_Repeated = std::exchange(Stream.Index_Latest, Position) == Position;
+        if (Is_Repeated)
             Stream.Chunks_Repeated.push_back(Position);
+        if (!Size || Is_Repeated)
+        {
+            Stream.Chunks_Latest++;
+            return;
+        }
+        if (const auto Lasted = std::exchange(Stream.Chunks_Latest, 1))
+            Mpeg4_Sample_Table::Value_Add(Stream.Frame_Chunks, 1, Lasted);
         return;
     }
     Stream.Index_Count++;

@@ -4,6 +4,7 @@
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 void File_Riff::Streams_Conclude()
@@ -20,9 +21,11 @@ void File_Riff::Streams_Conclude()
         if (Stream.Kind == Stream_Kind::None)
             continue;
         if (Stream.Parser)
-            Stream.Samples.Track_End(*Stream.Parser);
-        if (Stream.Samples.Has_Fillers())
+        {
+            Stream.Parser->Finish_Held = false;
+            Stream.Parser->Parse_Finish();
             Fillers_Conclude(Stream);
+        }
         const auto Listed = Stream.Index_Count;
         if (Stream.Index_Count < Stream.Packet_Count)
         {
@@ -73,13 +76,15 @@ void File_Riff::Streams_Conclude()
     Commercial_Name_Conclude();
 }
 
-/// The chunks between the frames only fill their time: what counts chunks is made to count frames.
+/// Where some chunks only fill the time of a frame, what counts chunks is made to count frames.
 void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
 {
-    const double Chunks_Per_Frame = Stream.Parser->Frame_Seconds() / Stream.Chunk_Seconds();
-    const auto Frames_Count = [Chunks_Per_Frame](auto& Count) {
-        constexpr double Remainder = 0.45; // a chunk may follow the last frame
-        Count = static_cast<std::remove_reference_t<decltype(Count)>>(Count / Chunks_Per_Frame + Remainder);
+    const auto Fillers = Stream.Packets_Empty - std::min(Stream.Packets_Empty, Stream.Parser->Frames_Missing());
+    if (!Fillers || !Stream.Is_Dv)
+        return;
+    const double Frames_Per_Chunk = 1 - static_cast<double>(Fillers) / static_cast<double>(Stream.Packet_Count);
+    const auto Frames_Count = [Frames_Per_Chunk](auto& Count) {
+        Count = static_cast<std::remove_reference_t<decltype(Count)>>(std::round(Count * Frames_Per_Chunk));
     };
     Frames_Count(Stream.Length);
     Frames_Count(Stream.Packet_Count);
@@ -87,7 +92,7 @@ void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
     Frames_Count(Stream.Super_Index_Length);
     Frames_Count(Avih_Total_Frames);
     Frames_Count(Dmlh_Total_Frames);
-    Avih_Frame_Rate /= Chunks_Per_Frame;
+    Avih_Frame_Rate *= Frames_Per_Chunk;
     Stream_Field_Set(Stream.Pos, Video_FrameRate, 1 / Stream.Parser->Frame_Seconds(), Field_Write::Replace);
 }
 
@@ -98,8 +103,6 @@ void File_Riff::Parser_Conclude(Riff_Stream_Record& Stream)
     const Text_String Size = Stream_Field_Get(Stream.Pos, Size_Field);
     const Text_String Codec = Stream.Kind == Stream_Kind::Video ? Stream_Field_Get(Stream.Pos, Video_Codec) : u"";
 
-    Stream.Parser->Finish_Held = false;
-    Stream.Parser->Parse_Finish();
     Subparser_Stream_Merge(Stream.Parser.get(), {Stream.Kind, Stream.Pos});
     const auto Number = static_cast<size_t>(&Stream - Stream_Records.data());
     Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"ID", Number, Field_Write::Replace);

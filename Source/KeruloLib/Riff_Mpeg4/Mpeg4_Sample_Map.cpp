@@ -25,6 +25,48 @@ Mpeg4_Sample_Table::Value_Range Mpeg4_Sample_Table::Range_Of(const Value_Runs& R
     return Range;
 }
 
+uint32_t Mpeg4_Sample_Table::Value_Usual(const Value_Runs& Runs)
+{
+    auto Sorted = Runs;
+    std::ranges::sort(Sorted, {}, &Value_Run::Value);
+    uint64_t Usual_Count = 0;
+    std::vector<uint32_t> Usual; // in their order
+    for (auto Run = Sorted.begin(); Run != Sorted.end();)
+    {
+        const auto Value = Run->Value;
+        uint64_t Count = 0;
+        for (; Run != Sorted.end() && Run->Value == Value; Run++)
+            Count += Run->Count;
+        if (Count > Usual_Count)
+            Usual.clear();
+        if (Count >= Usual_Count)
+            Usual.push_back(Value);
+        Usual_Count = std::max(Usual_Count, Count);
+    }
+    const auto Latest = std::ranges::find_if(
+        Runs.rbegin(), Runs.rend(), [&](const Value_Run& Run) { return std::ranges::binary_search(Usual, Run.Value); });
+    return Latest != Runs.rend() ? Latest->Value : 0;
+}
+
+DvDif_Sample_Steps Sample_Steps_Of(const Mpeg4_Sample_Table::Value_Runs& Durations, double Unit)
+{
+    const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
+    if (Range.Count < 2)
+        return {};
+    const auto Begins = static_cast<double>(Range.Total - Durations.back().Value);
+    return {Mpeg4_Sample_Table::Value_Usual(Durations) * Unit, Begins / static_cast<double>(Range.Count - 1) * Unit};
+}
+
+double Mpeg4_Sample_Times::Seconds_At(uint64_t Number)
+{
+    for (; Run + 1 < Durations.size() && Number - First >= Durations[Run].Count; Run++)
+    {
+        First += Durations[Run].Count;
+        Begin += uint64_t{Durations[Run].Count} * Durations[Run].Value;
+    }
+    return static_cast<double>(Begin + (Number - First) * Durations[Run].Value) / TimeScale;
+}
+
 uint64_t Mpeg4_Sample_Table::Duration_Unchecked() const
 {
     if (Durations.empty())

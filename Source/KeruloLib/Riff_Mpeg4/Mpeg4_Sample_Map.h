@@ -1,5 +1,7 @@
 #pragma once
 
+#include "KeruloLib/Dv/DvDif_Drop_Judge.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -42,6 +44,8 @@ struct Mpeg4_Sample_Table
             Runs.push_back({Count, Value});
     }
     static Value_Range Range_Of(const Value_Runs& Runs);
+    /// That of most samples. Of two that are equally usual it is the later one.
+    static uint32_t Value_Usual(const Value_Runs& Runs);
 
     /// Takes the time at which the samples that follow begin, and mends with it the duration of one that would last
     /// longer.
@@ -65,6 +69,30 @@ private:
     size_t Run_Checked = 0;
     uint32_t Samples_Checked = 0;
     uint64_t Time_Checked = 0;
+};
+
+/// Of a tape whose samples last so many units each. The last one tells nothing: no other follows it.
+DvDif_Sample_Steps Sample_Steps_Of(const Mpeg4_Sample_Table::Value_Runs& Durations, double Unit);
+
+/// When the samples of a track begin, asked in their order.
+class Mpeg4_Sample_Times
+{
+public:
+    Mpeg4_Sample_Times() = default;
+    Mpeg4_Sample_Times(Mpeg4_Sample_Table::Value_Runs&& Sample_Durations, uint32_t Sample_TimeScale)
+        : Durations(std::move(Sample_Durations))
+        , TimeScale(Sample_TimeScale)
+    {}
+
+    bool Are_Known() const { return TimeScale && !Durations.empty(); }
+    double Seconds_At(uint64_t Number);
+
+private:
+    Mpeg4_Sample_Table::Value_Runs Durations;
+    uint32_t TimeScale = 0;
+    size_t Run = 0;
+    uint64_t First = 0; ///< sample of the run, and when it begins
+    uint64_t Begin = 0;
 };
 
 /// The samples of several tracks in the order in which they are read: that of the file, but never another one than the

@@ -179,7 +179,7 @@ TEST_P(Damaged_Frames, Keep_Their_Rows)
     EXPECT_EQ(Dv_Analysis<File_Riff>(Avi, {7001, 0}).Events, Raw.Events);
     for (const auto Order : {Mov_File::Layout::Header_Last, Mov_File::Layout::Fragments})
         EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events) << int(Order);
-    EXPECT_EQ(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames)).Events, Raw.Events);
+    EXPECT_EQ(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames, GetParam().Format.Is_50)).Events, Raw.Events);
 }
 
 /// AVI has an empty chunk for a frame that the capture dropped, QuickTime an empty sample or one that lasts longer.
@@ -198,6 +198,13 @@ TEST(Dropped_Frames, Have_Their_Own_Rows)
         << Avi.Fields;
     for (const auto Order : {Mov_File::Layout::Header_First, Mov_File::Layout::Fragments})
         EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Avi.Events) << int(Order);
+
+    // Matroska begins with the first frame that is there, and ends with the last one.
+    const auto Rest = [](const std::string& Events) { return Events.substr(Events.find('\n') + 1); };
+    const Dv_Analysis<File_Mk> Mkv(Mkv_Dv_File({Frames.begin() + 1, Frames.end()}));
+    EXPECT_EQ(Faults(Mkv.Events), "4 1800 NULL DIFs\n5 1800 NULL DIFs\n10 1800 NULL DIFs\n");
+    EXPECT_EQ(Rest(Mkv.Events), Rest(Rest(Avi.Events)));
+    EXPECT_NE(Mkv.Fields.find("Video 0 FrameCount=11\n"), std::string::npos) << Mkv.Fields;
 
     std::erase(Frames, "");
     Mov_File Movie(Frames);
@@ -266,25 +273,32 @@ TEST(Damaged_Frames, Matroska_Goes_On_Behind_Lost_Sectors)
 TEST(Dropped_Frames, Not_By_A_Damaged_Duration)
 {
     std::vector<std::string> Frames;
-    Dv_Stream_Make({.Recording = true}, 9, [&](size_t, Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    Dv_Stream_Make({.Recording = true}, 11, [&](size_t, Dv_Frame& Frame) { Frames.push_back(Frame.Bytes); });
+    Mov_File Dropped(Frames);
+    Dropped.Frames.erase(Dropped.Frames.begin() + 5, Dropped.Frames.begin() + 7);
+    Frames.resize(9);
     Mov_File Movie(Frames);
-    Movie.Durations = {{4, 1000}, {1, 1000 + (1 << 24)}, {4, 1000}};
+    Mov_File Timeless(std::vector(9, Frames.front())); // their timecode stands still
+    Movie.Durations = Timeless.Durations = {{4, 1000}, {1, 1000 + (1 << 24)}, {4, 1000}};
     for (const auto Order : {Mov_File::Layout::Header_First, Mov_File::Layout::Fragments})
     {
         const Dv_Analysis<File_Mpeg4> Found(Movie.Bytes(Order));
         EXPECT_EQ(Faults(Found.Events), "4 stts flucuation\n");
-        EXPECT_NE(Found.Fields.find("Video 0 FrameCount=16786\n"), std::string::npos) << Found.Fields; // a warning
+        EXPECT_NE(Found.Fields.find("Video 0 FrameCount=9\n"), std::string::npos) << Found.Fields;
+
+        const Dv_Analysis<File_Mpeg4> Doubted(Timeless.Bytes(Order));
+        EXPECT_EQ(Faults(Doubted.Events), "4 stts flucuation\n");
+        EXPECT_NE(Doubted.Fields.find("Video 0 FrameCount=16786\n"), std::string::npos) << Doubted.Fields; // a warning
     }
 
     // Where the next fragment tells when it begins, the duration is known all the same.
     Movie.Fragment_Times = {0, 3000, 6000};
     const Dv_Analysis<File_Mpeg4> Mended(Movie.Bytes(Mov_File::Layout::Fragments));
     EXPECT_EQ(Faults(Mended.Events), "");
-    EXPECT_NE(Mended.Fields.find("Video 0 FrameCount=9\n"), std::string::npos) << Mended.Fields;
 
     // Frames that were dropped are told with and without these times.
-    Movie.Durations = {{4, 1000}, {1, 3000}, {4, 1000}};
-    Movie.Fragment_Times = {70000, 73000, 78000};
-    const Dv_Analysis<File_Mpeg4> Dropped(Movie.Bytes(Mov_File::Layout::Fragments));
-    EXPECT_EQ(Faults(Dropped.Events), "4 stts flucuation\n5 1800 NULL DIFs\n6 1800 NULL DIFs\n");
+    Dropped.Durations = {{4, 1000}, {1, 3000}, {4, 1000}};
+    Dropped.Fragment_Times = {70000, 73000, 78000};
+    const Dv_Analysis<File_Mpeg4> Told(Dropped.Bytes(Mov_File::Layout::Fragments));
+    EXPECT_EQ(Faults(Told.Events), "4 stts flucuation\n5 1800 NULL DIFs\n6 1800 NULL DIFs\n");
 }

@@ -139,11 +139,11 @@ TEST(File_Mpeg4, Uneven_Durations_Mark_Their_Frames)
         std::vector<size_t> Frames;
         const char* Length;
     } Cases[] = {
-        {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1040}, {2, 1000}, {2, 960}}, {4, 5, 8, 9}, "400"},
-        {{{1, 960}, {9, 1000}}, {0}, "398"}, {{{9, 1000}, {1, 1400}}, {9}, "416"},
+        {{{10, 1000}}, {}, "400"}, {{{4, 1000}, {2, 1070}, {2, 1000}, {2, 930}}, {4, 5, 8, 9}, "400"},
+        {{{1, 900}, {9, 1000}}, {}, "396"}, {{{9, 1000}, {1, 1400}}, {9}, "416"},
         {{{9, 1000}, {1, 3000}}, {9}, "480"},                     // nothing follows that would have been dropped
-        {{{5, 1000}, {5, 1100}}, {0, 1, 2, 3, 4}, "420"},         // the later one of two that are equally usual counts
-        {{{3, 1000}, {2, 1010}, {1, 960}, {4, 1000}}, {}, "399"}, // within a millisecond
+        {{{5, 1000}, {5, 1100}}, {1, 2, 3, 4}, "420"},            // the later one of two that are equally usual counts
+        {{{3, 1000}, {2, 1010}, {1, 960}, {4, 1000}}, {}, "399"}, // rounded
     };
     Mov_File File(Dv_Frames_Spoiled(11));
     for (const auto& Case : Cases)
@@ -178,12 +178,14 @@ TEST(File_Mpeg4, Rounding_Is_Half_A_Frame_At_The_Most)
         {"NTSC", 30, {{59, 1}, {1, 2}, {139, 1}}, {59}},
         {"NTSC, with rounding", 30, {{59, 1}, {1, 2}, {438, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {59}},
         {"sound NTSC", 30, {{499, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {}},
-        {"a piece of it", 30, {{199, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {}},
-        {"a piece with a loss", 30, {{9, 1}, {1, 2}, {300, 1}, {1, 2}, {697, 1}, {1, 2}, {9, 1}}, {310}},
+        // Only the timecode tells that it begins between two roundings.
+        {"a piece of it", 30, {{199, 1}, {1, 2}, {999, 1}, {1, 2}, {9, 1}}, {199}},
+        {"a piece with a loss", 30, {{9, 1}, {1, 2}, {300, 1}, {1, 2}, {697, 1}, {1, 2}, {9, 1}}, {9, 311}},
     };
-    const auto Frame = Dv_Frame({}, 0).Bytes.substr(0, 960); // its beginning is enough
     for (const auto& Case : Cases)
     {
+        const bool Is_50 = std::string(Case.Name).find("PAL") != std::string::npos;
+        const auto Frame = Dv_Frame({.Is_50 = Is_50}, 0).Bytes.substr(0, 960); // its beginning is enough
         size_t Samples = 0;
         for (const auto& [Count, Duration] : Case.Durations)
             Samples += Count;

@@ -99,9 +99,9 @@ TEST(File_Riff_Dv_Described, Audio_Within_The_Video)
 /// then an empty chunk fills the time behind each frame.
 TEST(File_Riff_Dv_Damaged, Dropped_Frames)
 {
-    auto Frames = Dv_Frames_Spoiled(Frames_Count);
-    Frames.insert(Frames.begin() + 7, "");
-    Frames.insert(Frames.begin() + 4, 2, "");
+    auto Frames = Dv_Frames_Spoiled(15);
+    for (const size_t Dropped : {4, 5, 9})
+        Frames[Dropped].clear();
     const Dv_Analysis<File_Riff> Empty(Avi_File(Frames, {}).Bytes);
     ASSERT_EQ(std::ranges::count(Empty.Events, '\n'), 14);
 

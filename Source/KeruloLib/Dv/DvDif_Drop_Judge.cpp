@@ -1,0 +1,46 @@
+#include "KeruloLib/Dv/DvDif_Drop_Judge.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+uint64_t DvDif_Drop_Judge::Missing_Before(
+    const DvDif_System& System, std::optional<double> Begin, const DvDif_Time_Record& Frame_Timecode)
+{
+    // In frames.
+    constexpr double Late_Most = 0.55;      // rounding to half frames, and once more to something finer
+    constexpr double Spread_Most = 0.9995;  // of rounding to whole frames: NTSC loses one in a thousand at 30 a second
+    constexpr double Early_Most = 1.5;      // else the times begin anew
+    constexpr uint64_t Told_Most = 500'000; // more than a tape holds
+
+    const double Length = Frame_Seconds(System);
+    const bool Runs_On = Frame_Timecode.Follows(std::exchange(Timecode, Frame_Timecode), System);
+    if (!Begin)
+    {
+        Due += Length;
+        return 0;
+    }
+    double Late = (*Begin - Due) / Length;
+    const double Lost = std::max(std::ceil(std::max(Late - Late_Most, Late - Earliest - Spread_Most)), 0.0);
+    Late -= Lost;
+    if (!std::exchange(Is_Begun, true) || Late < -Early_Most)
+        Late = Earliest = 0;
+    Earliest = std::min(Earliest, Late);
+    Due = *Begin + (1 - Late) * Length;
+    const auto Count = Runs_On ? 0 : static_cast<uint64_t>(std::min(Lost, 1e9));
+    Missing += Count;
+    if (Count > std::min(Longest, Told_Most - Told))
+        return 0;
+    Told += Count;
+    return Count;
+}
+
+/// A container's clock may be off, or that of film: its steps are even then. But a capture that is too slow may drop
+/// every other frame.
+double DvDif_Drop_Judge::Frame_Seconds(const DvDif_System& System) const
+{
+    const double Own = System.Frame_Seconds();
+    const bool Are_Several = Steps.Usual > 1.5 * Own && std::abs(std::remainder(Steps.Usual, Own)) < 0.05 * Own;
+    const bool Are_Even = std::abs(Steps.Usual - Steps.Mean) < std::abs(Own - Steps.Mean);
+    return Steps.Usual > 0 && Are_Even && !Are_Several ? Steps.Usual : Own;
+}

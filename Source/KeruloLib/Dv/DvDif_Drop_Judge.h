@@ -1,0 +1,38 @@
+#pragma once
+
+#include "KeruloLib/Dv/DvDif_Records.h"
+
+/// How the samples of a track follow one another. Only a table of them all tells it.
+struct DvDif_Sample_Steps
+{
+    double Usual = 0; ///< seconds; 0 when there is no table
+    double Mean = 0;
+};
+
+/// Tells the frames that the capture dropped, by when the frames around them begin.
+///
+/// A tape knows how long its frames last, so each one is due when those before it are over. Every container rounds the
+/// times to a unit of its own, some to whole frames: then a frame comes early, and as late as the first one later on.
+/// What is later than that stands behind dropped frames, unless the timecode runs on from one frame to the other.
+class DvDif_Drop_Judge
+{
+public:
+    /// Of each frame in turn, and of the end of the track: how many are missing behind the frame before. Where a frame
+    /// has no time it follows at once.
+    uint64_t Missing_Before(
+        const DvDif_System& System, std::optional<double> Begin, const DvDif_Time_Record& Frame_Timecode = {});
+
+    DvDif_Sample_Steps Steps;
+    std::optional<double> End;     ///< of the track, as its container tells
+    uint64_t Longest = UINT64_MAX; ///< more in one place can't be believed
+    uint64_t Missing = 0;          ///< in all, with those that can't be believed
+
+private:
+    double Frame_Seconds(const DvDif_System& System) const;
+
+    double Due = 0;      ///< the next frame, in seconds
+    double Earliest = 0; ///< that one came, in frames: 0 or less
+    uint64_t Told = 0;   ///< of those that are missing
+    bool Is_Begun = false;
+    DvDif_Time_Record Timecode; ///< of the last frame
+};
