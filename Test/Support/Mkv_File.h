@@ -40,8 +40,8 @@ inline std::string Mkv_Block(uint16_t Time, const std::string& Frame)
                                  std::string("\x80", 1) + Frame);
 }
 
-/// A DV track, ten frames in a cluster.
-inline std::string Mkv_Dv_File(const std::vector<std::string>& Frames, bool Is_50 = true)
+/// A DV track, ten frames in a cluster. Each frame may have a group, where its duration stands before the block.
+inline std::string Mkv_Dv_File(const std::vector<std::string>& Frames, bool Is_50 = true, bool Are_Grouped = false)
 {
     using namespace std::string_literals;
     const auto Bitmap_Header = "\x28\0\0\0\xD0\2\0\0\x40\2\0\0\1\0\x18\0dvsd"s + std::string(20, '\0');
@@ -54,7 +54,10 @@ inline std::string Mkv_Dv_File(const std::vector<std::string>& Frames, bool Is_5
     {
         if (Cluster.empty())
             Cluster = Mkv_Number(0xE7, Time(Frame));
-        Cluster += Mkv_Block(static_cast<uint16_t>(Time(Frame) - Time(Frame / 10 * 10)), Frames[Frame]);
+        auto Block = Mkv_Block(static_cast<uint16_t>(Time(Frame) - Time(Frame / 10 * 10)), Frames[Frame]);
+        if (Are_Grouped)
+            Block = Mkv_Element(0xA0, Mkv_Number(0x9B, 40) + Block.replace(0, 1, "\xA1"));
+        Cluster += Block;
         if (Frame % 10 == 9 || Frame + 1 == Frames.size())
             Segment += Mkv_Element(0x1F43B675, std::exchange(Cluster, ""));
     }

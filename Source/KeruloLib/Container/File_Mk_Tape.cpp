@@ -82,9 +82,14 @@ File_Mk::Element_Place File_Mk::Element_At(std::string_view Bytes) const
     case 0xAB:
     case 0xBF:
         return Size.Value && Size.Value <= 8 ? Place : Element_Place();
-    case 0xA0: // a group, whose block comes first
+    case 0xA0: // a group, whose duration may stand before its block
     {
-        const auto Inner_Size = Ebml_Number_At(From(Bytes, Header_Size + 1));
+        auto Inner_Size = Ebml_Number_At(From(Bytes, Header_Size + 1));
+        if (From(Bytes, Header_Size).starts_with('\x9B') && Inner_Size.Size && Inner_Size.Value <= 8)
+        {
+            Header_Size += 1 + Inner_Size.Size + Inner_Size.Value;
+            Inner_Size = Ebml_Number_At(From(Bytes, Header_Size + 1));
+        }
         if (!From(Bytes, Header_Size).starts_with('\xA1') || !Inner_Size.Size || Inner_Size.Value > Size.Value)
             return {};
         Header_Size += 1 + Inner_Size.Size;

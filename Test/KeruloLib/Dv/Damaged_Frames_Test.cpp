@@ -179,7 +179,8 @@ TEST_P(Damaged_Frames, Keep_Their_Rows)
     EXPECT_EQ(Dv_Analysis<File_Riff>(Avi, {7001, 0}).Events, Raw.Events);
     for (const auto Order : {Mov_File::Layout::Header_Last, Mov_File::Layout::Fragments})
         EXPECT_EQ(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Order)).Events, Raw.Events) << int(Order);
-    EXPECT_EQ(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames, GetParam().Format.Is_50)).Events, Raw.Events);
+    for (const bool Are_Grouped : {false, true})
+        EXPECT_EQ(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames, GetParam().Format.Is_50, Are_Grouped)).Events, Raw.Events);
 }
 
 /// AVI has an empty chunk for a frame that the capture dropped, QuickTime an empty sample or one that lasts longer.
