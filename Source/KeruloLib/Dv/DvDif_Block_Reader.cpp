@@ -10,6 +10,9 @@ void DvDif_Block_Reader::Read(const uint8_t* Block)
     Frame.Blocks++;
     switch (Block[0] >> 5)
     {
+    case Section_Header:
+        System.Header_Add(Block[3] & 0x80);
+        break;
     case Section_Video:
         Frame.Arb_Counts[Block[0] & 0x0F]++;
         if (const uint8_t Sta = Block[3] >> 4)
@@ -77,7 +80,7 @@ void DvDif_Block_Reader::Vaux_Read(const uint8_t* Block)
         switch (Pack[0])
         {
         case 0x60:
-            Systems.Source_Pack_Add(Pack + 1, !(Block[1] & 0x08));
+            System.Source_Pack_Add(Pack + 1);
             break;
         case 0x62:
             Rec_Date_Capture(Pack + 1);

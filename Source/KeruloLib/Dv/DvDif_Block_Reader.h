@@ -29,7 +29,7 @@ class DvDif_Block_Reader
 public:
     DvDif_Block_Reader(DvDif_Frame_Record& Record, DvDif_System_Finder& Finder)
         : Frame(Record)
-        , Systems(Finder)
+        , System(Finder)
     {}
 
     void Read(const uint8_t* Block);
@@ -50,6 +50,6 @@ private:
     void Rec_Time_Capture(const uint8_t* Payload);
 
     DvDif_Frame_Record& Frame;
-    DvDif_System_Finder& Systems;
+    DvDif_System_Finder& System;
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack
 };

@@ -53,6 +53,11 @@ inline constexpr DvDif_System DvDif_Systems[] = {
     {true, DvDif_System::Signal_Unknown, 2, true, 1, 0, 0},
 };
 
+constexpr bool DvDif_Signal_Exists(uint8_t Signal)
+{
+    return std::ranges::any_of(DvDif_Systems, [=](const DvDif_System& System) { return System.Signal == Signal; });
+}
+
 /// Two_Channels and Two_Pairs: what the IDs of the blocks tell of a signal type that isn't known.
 constexpr const DvDif_System& DvDif_System_Find(bool Is_50, uint8_t Signal, bool Two_Channels, bool Two_Pairs)
 {

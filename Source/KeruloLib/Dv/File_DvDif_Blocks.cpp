@@ -505,6 +505,7 @@ uint64_t File_DvDif::Frames_Possible() const
 
 void File_DvDif::Frame_End()
 {
+    System.Frame_End();
     if (!Frame_Open || Frame_Is_Rest)
         return;
     if (!Is_Accepted())

@@ -130,7 +130,6 @@ void File_DvDif::Camera1_Pack(const uint8_t* Payload)
 
 void File_DvDif::Streams_Populate()
 {
-    System.Follow();
     Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
     Stream_Create(Stream_Kind::Video);
     Stream_Field_Set(Video_Format, u"DV");
