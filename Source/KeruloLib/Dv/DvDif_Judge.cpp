@@ -124,13 +124,13 @@ Text_String DvDif_Judge::Timecode_Incoherency_Check(const DvDif_Frame_Record& Fr
     return Frame.Timecode.Incoherent ? u"Timecode incoherency, first detected value is used" : u"";
 }
 
-/// Lost blocks were left as NULL blocks, or they are missing.
+/// Lost blocks were left as NULL blocks, or they are missing; others may have come again in their place.
 Text_String DvDif_Judge::Blocks_Lost_Check(const DvDif_Frame_Record& Frame)
 {
     const uint64_t Usual = Frame.System->Frame_Blocks();
     uint64_t Lost = Frame.Null_Blocks;
     if (Frame.Has_Data || !Frame.Blocks)
-        Lost += Usual - std::min(Usual, Frame.Blocks);
+        Lost += Usual - std::min(Usual, Frame.Blocks - Frame.Repeated_Blocks);
     if (!Lost && Frame.Has_Gap)
         Lost = 1; // bytes were added between two blocks
     return Lost ? Text_String::Number_Make(Lost) + u" NULL DIFs" : u"";

@@ -79,6 +79,7 @@ void DvDif_Frame_Record::Join(const DvDif_Frame_Record& Rest)
         Rec_Time_Add(Rest.Rec_Time);
     Blocks += Rest.Blocks;
     Null_Blocks += Rest.Null_Blocks;
+    Repeated_Blocks += Rest.Repeated_Blocks;
     for (size_t Value = 0; Value < Arb_Counts.size(); Value++)
     {
         Arb_Counts[Value] += Rest.Arb_Counts[Value];

@@ -122,6 +122,7 @@ struct DvDif_Frame_Record
     DvDif_Time_Record Rec_Time;
     uint64_t Blocks = 0; ///< NULL blocks too
     uint64_t Null_Blocks = 0;
+    uint64_t Repeated_Blocks = 0;             ///< that had come before
     std::array<uint32_t, 16> Arb_Counts = {}; ///< video blocks by the value of their arbitrary bits
     std::array<uint32_t, 16> Sta_Counts = {}; ///< video blocks by STA, the kind of error concealment
     std::array<DvDif_Audio_Record, Dif_Channels_Max> Audio;

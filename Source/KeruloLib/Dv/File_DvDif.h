@@ -5,6 +5,8 @@
 #include "KeruloLib/Dv/DvDif_System_Finder.h"
 #include "KeruloLib/Framework/File__Analyze.h"
 
+#include <bitset>
+
 class File_Eia608;
 
 /// Samples of a track that follow one another and have something in common.
@@ -86,6 +88,8 @@ private:
     void Null_Block_Read();
     bool Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest);
     bool Frame_Is_Over(uint8_t Id) const;
+    bool Is_Sequence_Repeated(const uint8_t* Block) const;
+    void Run_End();
     void Stream_Begin(uint64_t Position);
     bool Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uint8_t* End, bool Is_Rest);
     bool Header_Early_Read(const uint8_t*& Block, const uint8_t* Last);
@@ -127,6 +131,11 @@ private:
     uint64_t Sample_Number = Unknown; ///< of a container
     /// Where the last sequence of each DIF channel began.
     std::array<uint64_t, DvDif_Frame_Record::Dif_Channels_Max> Positions = {};
+    /// The blocks of each sequence of the frame that were read, by their places.
+    using Places = std::bitset<DvDif_System::Sequence_Blocks>;
+    std::array<std::array<Places, 16>, DvDif_Frame_Record::Dif_Channels_Max> Places_Read = {};
+    Places* Run_Places = nullptr; ///< those of the sequence whose blocks follow one another since Run_Begin
+    size_t Run_Begin = 0;
     uint64_t Frames_Found = 0;
     uint64_t Frames_Dropped = 0; ///< of them those that nothing is there of
 

@@ -287,13 +287,14 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     if (!Is_Followed && !Is_Rest)
         return false;
     const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
+    Run_End();
     System.Id_Add(Id);
     Dseq = Id >> 4;
     if (Analysis_Enabled && !Is_Sampled)
     {
         if (!Frame_Open)
             Stream_Begin(Frame_Position(Id));
-        else if (Frame_Is_Over(Id))
+        else if (Frame_Is_Over(Id) && !(Is_Followed && Is_Sequence_Repeated(Block)))
         {
             // In a frame that isn't complete the number of a single sequence may be damaged.
             const uint8_t* const Next = Block + Block_Size;
@@ -305,6 +306,9 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     if (!Frame.Has_Data)
         Frame.Is_Second_Pair = !(Id & 0x04);
     Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
+    const bool Are_Pairs_Mixed = System->Dif_Channels == 4 && !System.Are_Pairs_Told();
+    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[Dif_Channel(Id)][Dseq];
+    Run_Begin = Place;
     Order_Lost = false;
     return true;
 }
@@ -327,6 +331,27 @@ bool File_DvDif::Frame_Is_Over(uint8_t Id) const
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
     return Dseq * Sequence_Blocks + Place + Step_Back <= Positions[Dif_Channel(Id)];
+}
+
+/// Whether a header begins the sequence that came last once more, of the same frame: it has its timecode. Blocks come
+/// again in the groups of six that the transfer carries.
+bool File_DvDif::Is_Sequence_Repeated(const uint8_t* Block) const
+{
+    const uint8_t* const Subcode = Block + Block_Size;
+    return !Place && Place_Of(Id_Last) >= 5 && Frame.Timecode.Valid && Block[1] == (Id_Last >> 8 & 0xFF) &&
+           Subcode[30] == 0x13 && Frame.Timecode.Frame_Equals(DvDif_Time_Record(Subcode + 31));
+}
+
+/// Behind blocks that followed one another: those that had come before stand in the place of others.
+void File_DvDif::Run_End()
+{
+    Places* const Read = std::exchange(Run_Places, nullptr);
+    if (!Read)
+        return;
+    const size_t Run_Size = Place_Of(Id_Last) + 1 - Run_Begin;
+    const Places Run = Places().set() >> (Sequence_Blocks - Run_Size) << Run_Begin;
+    Frame.Repeated_Blocks += (*Read & Run).count();
+    *Read |= Run;
 }
 
 /// The first block with data, at that position of its frame. NULL blocks may stand before it, for hours.
@@ -496,6 +521,8 @@ void File_DvDif::Frame_Clear()
     Frame_Open = true;
     Frame_Is_Rest = false;
     Positions = {};
+    Places_Read = {};
+    Run_Places = nullptr;
 }
 
 uint64_t File_DvDif::Frames_Possible() const
@@ -505,6 +532,7 @@ uint64_t File_DvDif::Frames_Possible() const
 
 void File_DvDif::Frame_End()
 {
+    Run_End();
     System.Frame_End();
     if (!Frame_Open || Frame_Is_Rest)
         return;
