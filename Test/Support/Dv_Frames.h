@@ -141,6 +141,14 @@ public:
         });
     }
 
+    /// Every block of a section.
+    void Blocks_Each(int Section, const std::function<void(uint8_t*)>& Change)
+    {
+        for (size_t Begin = 0; Begin < Bytes.size(); Begin += Block_Size)
+            if (uint8_t* Block = reinterpret_cast<uint8_t*>(&Bytes[Begin]); Block[0] >> 5 == Section)
+                Change(Block);
+    }
+
     std::string Bytes;
 
 private:
@@ -227,13 +235,6 @@ private:
             for (size_t Video = 0; Video < 15; Video++)
                 Block_Append(4, Id, 15 * Number + Video, Arb, {'\x0E', '\x52', '\x06'});
         }
-    }
-
-    void Blocks_Each(int Section, const std::function<void(uint8_t*)>& Change)
-    {
-        for (size_t Begin = 0; Begin < Bytes.size(); Begin += Block_Size)
-            if (uint8_t* Block = reinterpret_cast<uint8_t*>(&Bytes[Begin]); Block[0] >> 5 == Section)
-                Change(Block);
     }
 
     Dv_Format Format;

@@ -101,10 +101,12 @@ void DvDif_Block_Reader::Audio_Read(const uint8_t* Block)
     switch (Block[3])
     {
     case 0x50:
-        Audio_Qu = Block[7] & 7;
-        Audio.Told |= Sequence_Bit;
-        if ((Block[5] & 0x0F) == 0x0F) // AUDIO MODE
-            Audio.Silent |= Sequence_Bit;
+        if (const uint8_t Qu = Block[7] & 7; Qu <= Audio_Qu_12)
+        {
+            Audio_Qu = Qu;
+            Frame.Sound_Form = Block[7] & 0x3F;
+            ((Block[5] & 0x0F) == 0x0F ? Audio.Silent : Audio.Promised) |= Sequence_Bit; // AUDIO MODE
+        }
         break;
     case 0x51:
         Frame.Recording_Starts = !(Block[5] & 0x80);
@@ -119,28 +121,21 @@ void DvDif_Block_Reader::Audio_Read(const uint8_t* Block)
     default:
         break;
     }
-    if (!Audio_Error_Code(Block + 8))
-        Audio.Heard |= Sequence_Bit;
-    else if (Audio.Errors[Sequence] < 255)
+    if (Audio_Error_Code(Block + 8) && Audio.Errors[Sequence] < 255)
         Audio.Errors[Sequence]++;
 }
 
-/// Players write the lowest value in place of samples they could not read; the 12-bit ones are packed in pairs.
+/// Players write the lowest value in place of samples they could not read; the 12-bit ones are packed in pairs. The
+/// source packs of such blocks may be lost too: then a row of them tells, in whatever form.
 bool DvDif_Block_Reader::Audio_Error_Code(const uint8_t* Sample) const
 {
+    static constexpr uint8_t Codes_16[] = {0x80, 0, 0x80, 0, 0x80, 0};
+    static constexpr uint8_t Codes_12[] = {0x80, 0x80, 0, 0x80, 0x80, 0};
     if (Sample[0] != 0x80)
         return false;
-    switch (Audio_Qu)
-    {
-    case 0:
-        return !Sample[1];
-    case 1:
-        return !Sample[2];
-    case Audio_Qu_Unset:
-        return Sample[1] == 0x80 ? !Sample[2] : !Sample[1] && Sample[2] == 0x80 && !Sample[3];
-    default:
-        return false;
-    }
+    if ((Audio_Qu == Audio_Qu_16 && !Sample[1]) || (Audio_Qu == Audio_Qu_12 && !Sample[2]))
+        return true;
+    return std::ranges::equal(Codes_16, std::span(Sample, 6)) || std::ranges::equal(Codes_12, std::span(Sample, 6));
 }
 
 void DvDif_Block_Reader::Timecode_Capture(const uint8_t* Payload)

@@ -39,6 +39,9 @@ public:
     size_t Video_Read(const uint8_t* Blocks, std::span<const uint32_t> Ids);
 
 private:
+    // Quantization, as the AAUX source packs tell it.
+    static constexpr uint8_t Audio_Qu_16 = 0;
+    static constexpr uint8_t Audio_Qu_12 = 1;
     static constexpr uint8_t Audio_Qu_Unset = 255;
 
     void Subcode_Read(const uint8_t* Block);
@@ -51,5 +54,5 @@ private:
 
     DvDif_Frame_Record& Frame;
     DvDif_System_Finder& System;
-    uint8_t Audio_Qu = Audio_Qu_Unset; ///< quantization of the last AAUX source pack
+    uint8_t Audio_Qu = Audio_Qu_Unset; ///< of the last source pack
 };

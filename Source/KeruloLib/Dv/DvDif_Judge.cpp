@@ -90,14 +90,13 @@ Text_String DvDif_Judge::Video_Concealment_Check(const DvDif_Frame_Record& Frame
     return Percent + u"% (" + Sta_List_Make(Frame.Sta_Counts) + u")";
 }
 
-/// A channel that never has sound is no fault of the transfer.
 Text_String DvDif_Judge::Audio_Errors_Check(const DvDif_Frame_Record& Frame)
 {
     const uint64_t All_Blocks = Frame.System->Audio_Blocks();
     Text_String Comment;
     for (size_t Channel = 0; Channel < Frame.Audio_Channels_Max; Channel++)
     {
-        if (!(Frame.Audio_Valid >> Channel & 1))
+        if (!(Frame.Audio_Lost >> Channel & 1))
             continue;
         const DvDif_Sequence_Counts Counts = Frame.Audio_Errors(Channel);
         const uint64_t Sum = Sum_Of(Counts);

@@ -1,6 +1,7 @@
 #include "KeruloLib/Dv/DvDif_Records.h"
 
 #include <algorithm>
+#include <bit>
 
 void DvDif_Time_Record::Advance(const DvDif_System& System)
 {
@@ -77,6 +78,8 @@ void DvDif_Frame_Record::Join(const DvDif_Frame_Record& Rest)
         Rec_Date_Add(Rest.Rec_Date);
     if (Rest.Rec_Time.Valid)
         Rec_Time_Add(Rest.Rec_Time);
+    if (Rest.Sound_Form)
+        Sound_Form = Rest.Sound_Form;
     Blocks += Rest.Blocks;
     Null_Blocks += Rest.Null_Blocks;
     Repeated_Blocks += Rest.Repeated_Blocks;
@@ -93,20 +96,24 @@ void DvDif_Audio_Record::Join(const DvDif_Audio_Record& Rest)
 {
     for (size_t Sequence = 0; Sequence < Errors.size(); Sequence++)
         Errors[Sequence] = static_cast<uint8_t>(std::min(Errors[Sequence] + Rest.Errors[Sequence], 255));
-    Heard |= Rest.Heard;
-    Told |= Rest.Told;
+    Promised |= Rest.Promised;
     Silent |= Rest.Silent;
+}
+
+DvDif_Sound DvDif_Frame_Record::Sound_Told(size_t Channel) const
+{
+    const uint16_t All = Audio_Sequences(Channel);
+    const int Promised = std::popcount(static_cast<uint16_t>(Audio[Channel / 2].Promised & All));
+    const int Silent = std::popcount(static_cast<uint16_t>(Audio[Channel / 2].Silent & All));
+    return Promised > Silent ? DvDif_Sound::Promised : Promised < Silent ? DvDif_Sound::None : DvDif_Sound::Untold;
 }
 
 DvDif_Sequence_Counts DvDif_Frame_Record::Audio_Errors(size_t Channel) const
 {
-    const DvDif_Audio_Record& Of = Audio[Channel / 2];
     const uint16_t All = Audio_Sequences(Channel);
     DvDif_Sequence_Counts Counts = {};
-    if (Of.Told & All && !(Of.Told & ~Of.Silent & All))
-        return Counts; // a sequence that lost its source pack is no different
     for (size_t Sequence = 0; Sequence < Counts.size(); Sequence++)
-        if (All & ~Of.Silent & 1u << Sequence)
-            Counts[Sequence] = Of.Errors[Sequence];
+        if (All & 1u << Sequence)
+            Counts[Sequence] = Audio[Channel / 2].Errors[Sequence];
     return Counts;
 }

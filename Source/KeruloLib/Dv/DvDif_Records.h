@@ -70,13 +70,20 @@ struct DvDif_Date_Record
 
 using DvDif_Sequence_Counts = std::array<uint32_t, 16>; ///< by DIF sequence
 
+/// What the AAUX source packs of an audio channel say.
+enum class DvDif_Sound : uint8_t
+{
+    Untold,
+    Promised,
+    None, ///< nothing was recorded: there are error codes all the same
+};
+
 /// The audio blocks of a DIF channel; a bit for each DIF sequence.
 struct DvDif_Audio_Record
 {
     std::array<uint8_t, 16> Errors = {}; ///< blocks that begin with an error code, by DIF sequence
-    uint16_t Heard = 0;                  ///< some block has audio
-    uint16_t Told = 0;                   ///< has an AAUX source pack
-    uint16_t Silent = 0;                 ///< which says that nothing was recorded
+    uint16_t Promised = 0;               ///< has an AAUX source pack that promises sound
+    uint16_t Silent = 0;                 ///< or one that says that nothing was recorded
 
     void Join(const DvDif_Audio_Record& Rest);
 };
@@ -95,7 +102,8 @@ struct DvDif_Frame_Record
     /// Takes in the blocks of another record that belong to the same frame, behind its own.
     void Join(const DvDif_Frame_Record& Rest);
 
-    /// The error codes in an audio channel's half of the sequences. Where nothing was recorded there are none.
+    DvDif_Sound Sound_Told(size_t Channel) const; ///< by most of them
+    /// The error codes in an audio channel's half of the sequences.
     DvDif_Sequence_Counts Audio_Errors(size_t Channel) const;
     /// The bits of these sequences.
     uint16_t Audio_Sequences(size_t Channel) const
@@ -116,7 +124,9 @@ struct DvDif_Frame_Record
     bool Has_Rounded_Duration = false; ///< another one too, which means nothing unless frames were dropped
     bool Recording_Starts = false;
     bool Recording_Ends = false;
-    uint8_t Audio_Valid = 0; ///< a bit for each audio channel that has sound in some frame of the stream
+    std::optional<uint8_t> Sound_Form; ///< sampling rate and quantization, as the last AAUX source pack says
+    uint8_t Audio_Lost = 0;            ///< a bit for each audio channel whose error codes stand for sound
+    uint8_t Audio_Unsure = 0;          ///< and for each of which it isn't known yet
     DvDif_Time_Record Timecode;
     DvDif_Date_Record Rec_Date;
     DvDif_Time_Record Rec_Time;

@@ -41,7 +41,7 @@ Frame_Record Frame_Make(const DvDif_System& System = Pal)
     Frame.Is_System_Told = Frame.Has_Data = true;
     Frame.Blocks = System.Frame_Blocks();
     for (size_t Channel = 0; Channel < System.Dif_Channels; Channel++)
-        Frame.Audio[Channel].Told = Frame.Audio[Channel].Heard = 0xFFF;
+        Frame.Audio[Channel].Promised = 0xFFF;
     return Frame;
 }
 
@@ -77,7 +77,7 @@ TEST(DvDif_Judge, Each_Error_By_The_Shares_Of_Its_System)
             "0 1:  2.50% (     162 \"A\" errors)\n"},
         {[](Frame_Record& Frame) { Frame.Audio[0].Errors[7] = 9; }, "0 2: CH2: 16.67% ( 9 Dseq=7)\n",
             "0 2: CH2: 16.67% ( 9 Dseq=7)\n"},
-        {[](Frame_Record& Frame) { Frame.Audio[1].Errors[7] = 9; }, "", ""}, // the channel has no sound anywhere
+        {[](Frame_Record& Frame) { Frame.Audio[1].Errors[7] = 9; }, "", ""}, // nothing was recorded
         {[](Frame_Record& Frame) { Frame.Blocks -= 150; }, "0 4: 150 NULL DIFs\n", "0 4: 150 NULL DIFs\n"},
         {[](Frame_Record& Frame) { Frame.Blocks = Frame.Has_Data = 0; }, "0 4: 1800 NULL DIFs\n",
             "0 4: 7200 NULL DIFs\n"},
@@ -92,7 +92,7 @@ TEST(DvDif_Judge, Each_Error_By_The_Shares_Of_Its_System)
         for (const auto* System : {&Pal, &Hd_1080})
         {
             Frame_Record Frame = Frame_Make(*System);
-            Frame.Audio_Valid = 0b11;
+            Frame.Audio_Lost = 0b11;
             Case.Spoil(Frame);
             DvDif_Judge Judge;
             const std::string Expected = System == &Pal ? Case.Of_Pal : Case.Of_1080;
@@ -167,10 +167,7 @@ TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
 /// What the first frames don't say is known before they are judged.
 TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
 {
-    const auto Lose = [](Frame_Record& Frame) {
-        Frame.Audio[0].Errors = {9, 9, 9, 9, 9, 9};
-        Frame.Audio[0].Heard = 0xFC0;
-    };
+    const auto Lose = [](Frame_Record& Frame) { Frame.Audio[0].Errors = {9, 9, 9, 9, 9, 9}; };
     const auto Untell = [](Frame_Record& Frame) {
         Frame.System = &DvDif_System_Find(true, DvDif_System::Signal_Unknown, false, false);
         Frame.Is_System_Told = false;
@@ -201,9 +198,11 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
         size_t Frames;
     } Cases[] = {
         {"sound lost", Pal, {Lose, Lose}, 3, "0 2: CH1: no valid DIF\n1 2: CH1: no valid DIF\n", 3},
-        {"no sound at all", Pal, {Lose, Lose, Lose}, 3, "", 3},
+        {"no sound at all", Pal, {Lose, Lose, Lose}, 3,
+            "0 2: CH1: no valid DIF\n1 2: CH1: no valid DIF\n2 2: CH1: no valid DIF\n", 3},
         {"concealed", Pal, {Untell}, 3, "0 1:  0.06% (       1 \"A\" errors)\n", 3},
-        {"no source pack at all", Pal, {Untell, Untell, Untell}, 3, "", 3},
+        {"no source pack at all", Pal, {Untell, Untell}, 2,
+            "0 1:  0.06% (       1 \"A\" errors)\n1 1:  0.06% (       1 \"A\" errors)\n", 2},
         {"another system before it", Pal, {Untell_525}, 3, "", 3},
         {"cut in halves", Hd_1080, {Untell_Half, Untell_Other_Half, Untell_Half, Untell_Other_Half}, 6, "", 4},
         {"a half missing", Hd_1080, {Untell_Other_Half, Untell_Half, Untell_Other_Half}, 5, "0 4: 3600 NULL DIFs\n", 4},

@@ -326,21 +326,6 @@ TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
 )");
 }
 
-TEST(File_DvDif, Audio_Lost_At_The_Beginning_Is_Told_Once_There_Is_Some)
-{
-    for (const size_t Lost : {3, 8})
-    {
-        const Analysis Found(Dv_Stream_Make({}, 8, [Lost](size_t Number, Dv_Frame& Frame) {
-            if (Number < Lost)
-                Frame.Audio_Lose(0, 6);
-        }));
-        EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 8);
-        const std::string Counts = Found.Statistics(u"Errors_Stats_End_03");
-        EXPECT_EQ(Counts.substr(0, Counts.find('\n')),
-            Lost == 8 ? "No identified errors" : "Frame count with CH1 audio error code: 3 frames ");
-    }
-}
-
 TEST(File_DvDif, Audio_That_Was_Never_Recorded_Is_Not_Lost)
 {
     const std::string Silent = Dv_Stream_Make({}, 5, [](size_t, Dv_Frame& Frame) { Frame.Audio_Leave_Out(6, 6); });
@@ -355,23 +340,6 @@ TEST(File_DvDif, Audio_That_Was_Never_Recorded_Is_Not_Lost)
         }));
     EXPECT_EQ(Last.Statistics(u"Errors_Stats_End_03"), "Frame count with CH1 audio error code: 1 frames \nTotal audio "
                                                        "error code for CH1:         9 errors (       9 Dseq=1)");
-}
-
-TEST(File_DvDif, Concealment_Counts_Before_The_First_Source_Pack)
-{
-    for (const size_t Lost : {3, 8})
-    {
-        const Analysis Found(Dv_Stream_Make({.Is_50 = false}, 8, [Lost](size_t Number, Dv_Frame& Frame) {
-            if (Number >= Lost)
-                return;
-            Frame.Vaux_Lose();
-            Frame.Video_Conceal(1350, 0xA);
-        }));
-        EXPECT_EQ(Found.Frames_Count, 8);
-        const std::string Counts = Found.Statistics(u"Errors_Stats_End_03");
-        EXPECT_EQ(Counts.substr(0, Counts.find('\n')),
-            Lost == 8 ? "No identified errors" : "Frame count with video error concealment: 3 frames ");
-    }
 }
 
 TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)

@@ -1,0 +1,280 @@
+#include "Support/Dv_Analysis.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <sstream>
+
+// What a worn tape, a clogged head or a bad edit leaves: the packs that describe sound and system are lost with them.
+
+namespace
+{
+constexpr size_t Frames_Count = 20;
+constexpr size_t Concealed = 17; ///< in tapes whose faults aren't shown: the frames behind them keep their number
+constexpr size_t Sequence_Size = Dv_Frame::Sequence_Blocks * Dv_Frame::Block_Size;
+
+using Change = std::function<void(Dv_Frame&)>;
+
+Dv_Frame_Change In(size_t First, size_t End, const Change& Spoil)
+{
+    return [=](size_t Number, Dv_Frame& Frame) {
+        if (Number >= First && Number < End)
+            Spoil(Frame);
+    };
+}
+
+Dv_Frame_Change In_All(const Change& Spoil)
+{
+    return In(0, Frames_Count, Spoil);
+}
+
+Dv_Frame_Change Both(const Dv_Frame_Change& First, const Dv_Frame_Change& Second)
+{
+    return [=](size_t Number, Dv_Frame& Frame) {
+        First(Number, Frame);
+        Second(Number, Frame);
+    };
+}
+
+// ---- Sound
+
+/// The lowest value in place of every sample.
+void Codes_Write(uint8_t* Block, bool Is_12_Bit)
+{
+    for (size_t Byte = 8; Byte < Dv_Frame::Block_Size; Byte++)
+        Block[Byte] = (Is_12_Bit ? (Byte - 8) % 3 == 2 : Byte % 2) ? 0x00 : 0x80;
+}
+
+void Codes_16(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(3, [](uint8_t* Block) { Codes_Write(Block, false); });
+}
+
+void Aaux_Lose(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(3, [](uint8_t* Block) { std::fill_n(Block + 3, 5, uint8_t{0xFF}); });
+}
+
+void Sound_Lose_16(Dv_Frame& Frame)
+{
+    Codes_16(Frame);
+    Aaux_Lose(Frame);
+}
+
+void Sound_Lose_12(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(3, [](uint8_t* Block) { Codes_Write(Block, true); });
+    Aaux_Lose(Frame);
+}
+
+void One_Head_Lose(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(3, [](uint8_t* Block) {
+        if (Block[1] >> 4 & 1)
+            return;
+        Codes_Write(Block, false);
+        std::fill_n(Block + 3, 5, uint8_t{0xFF});
+    });
+}
+
+void Source_Packs_Each(Dv_Frame& Frame, const std::function<void(uint8_t*)>& Spoil)
+{
+    Frame.Blocks_Each(3, [&](uint8_t* Block) {
+        if (Block[3] == 0x50)
+            Spoil(Block);
+    });
+}
+
+void Form_12(Dv_Frame& Frame)
+{
+    Source_Packs_Each(Frame, [](uint8_t* Block) { Block[7] = 0xD1; }); // 32 kHz
+}
+
+void Quantization_Spoil(Dv_Frame& Frame)
+{
+    Source_Packs_Each(Frame, [](uint8_t* Block) { Block[7] |= 0x05; });
+}
+
+void Codes_With_Packs_Of_Ones(Dv_Frame& Frame)
+{
+    Codes_16(Frame);
+    Source_Packs_Each(Frame, [](uint8_t* Block) { std::fill_n(Block + 4, 4, uint8_t{0xFF}); });
+}
+
+void Leave_Out_All(Dv_Frame& Frame)
+{
+    Codes_16(Frame);
+    Source_Packs_Each(Frame, [](uint8_t* Block) { Block[5] |= 0x0F; });
+}
+
+/// 12-bit sound in the first pair of channels, and none in the second one.
+void Leave_Out_Second_Pair(Dv_Frame& Frame)
+{
+    Form_12(Frame);
+    const int Half = Frame.Bytes.size() % (12 * Sequence_Size) ? 5 : 6;
+    Frame.Blocks_Each(3, [=](uint8_t* Block) {
+        if (Block[1] >> 4 < Half)
+            return;
+        Codes_Write(Block, true);
+        if (Block[3] == 0x50)
+            Block[5] |= 0x0F;
+    });
+}
+
+/// At full scale, so that many samples begin as an error code does.
+void Noise_Write(Dv_Frame& Frame)
+{
+    std::minstd_rand Random;
+    Frame.Blocks_Each(3, [&](uint8_t* Block) {
+        for (size_t Byte = 8; Byte < Dv_Frame::Block_Size; Byte++)
+            Block[Byte] = Byte % 2 ? static_cast<uint8_t>(1 + Random() % 255) : Random() % 2 ? 0x80 : 0x7F;
+    });
+}
+
+// ---- System
+
+void Vaux_Source_Write(Dv_Frame& Frame, uint8_t Byte)
+{
+    Frame.Blocks_Each(2, [=](uint8_t* Block) { std::fill_n(Block + 4, 4, Byte); });
+}
+
+void First_Vaux_Pack_Spoil(Dv_Frame& Frame)
+{
+    Frame.Bytes[3 * Dv_Frame::Block_Size + 6] ^= 0x04; // one DIF channel is two, and the other way round
+}
+
+// ---- Blocks
+
+/// Some blocks came twice, in place of the next ones.
+Change Repeat(size_t First, size_t Count)
+{
+    return [=](Dv_Frame& Frame) {
+        const size_t Begin = First * Dv_Frame::Block_Size;
+        const size_t Size = Count * Dv_Frame::Block_Size;
+        Frame.Bytes.replace(Begin + Size, Size, Frame.Bytes.substr(Begin, Size));
+    };
+}
+
+struct Worn_Tape
+{
+    const char* Name;
+    Dv_Frame_Change Change;
+    size_t First = Concealed; ///< of the frames that show the fault; no other one may show any
+    size_t End = Concealed + 1;
+    const char* Fault = "  0.";
+};
+
+const Dv_Frame_Change Conceal = In(Concealed, Concealed + 1, [](Dv_Frame& Frame) { Frame.Video_Conceal(1, 0xA); });
+
+const Worn_Tape Tapes[] = {
+    {"one head reads no sound at first", In(0, 8, One_Head_Lose), 0, 8, "CH1: "},
+    {"no sound at first", In(0, 3, Codes_16), 0, 3, "CH1: no valid DIF, CH2"},
+    {"no sound at all", In_All(Codes_16), 0, Frames_Count, "CH1: no valid DIF, CH2"},
+    {"no sound and no source packs at all", In_All(Sound_Lose_16), 0, Frames_Count, "CH1: no valid DIF, CH2"},
+    {"no source packs", Both(In_All(Aaux_Lose), In(8, 12, Codes_16)), 8, 12, "CH1: no valid DIF, CH2"},
+    {"all say that nothing was recorded", In(8, 12, Leave_Out_All), 8, 12, "CH1: no valid DIF, CH2"},
+    {"they say so at the end", In(15, 20, Leave_Out_All), 15, 20, "CH1: no valid DIF, CH2"},
+    {"source packs of ones", In(8, 12, Codes_With_Packs_Of_Ones), 8, 12, "CH1: no valid DIF, CH2"},
+    {"16 bits behind 12", Both(In(0, 8, Form_12), In(8, 12, Sound_Lose_16)), 8, 12, "CH1: no valid DIF, CH2"},
+    {"12 bits behind 16", Both(In(12, 20, Form_12), In(8, 12, Sound_Lose_12)), 8, 12, "CH1: no valid DIF, CH2"},
+    {"a quantization that doesn't exist", Both(In(7, 8, Quantization_Spoil), In(8, 12, Sound_Lose_16)), 8, 12,
+        "CH1: no valid DIF, CH2"},
+    {"concealed at first, without VAUX",
+        In(0, 3,
+            [](Dv_Frame& Frame) {
+                Frame.Vaux_Lose();
+                Frame.Video_Conceal(9999, 0xA);
+            }),
+        0, 3, "100.00%"},
+    {"concealed, without VAUX", In_All([](Dv_Frame& Frame) {
+         Frame.Vaux_Lose();
+         Frame.Video_Conceal(9999, 0xA);
+     }),
+        0, Frames_Count, "100.00%"},
+    {"a group of blocks twice", In(8, 9, Repeat(402, 6)), 8, 9, "6 NULL DIFs"},
+    {"the first group twice", In(8, 9, Repeat(0, 6)), 8, 9, "6 NULL DIFs"},
+    {"a sequence twice", In(8, 9, Repeat(600, 150)), 8, 9, "150 NULL DIFs"},
+    {"the first sequence twice", In(0, 1, Repeat(0, 150)), 0, 1, "150 NULL DIFs"},
+
+    {"first VAUX source pack damaged", Both(In(0, 1, First_Vaux_Pack_Spoil), Conceal)},
+    {"VAUX source packs of ones", Both(In(8, 11, [](Dv_Frame& Frame) { Vaux_Source_Write(Frame, 0xFF); }), Conceal)},
+    {"VAUX source packs of zeros", Both(In(8, 11, [](Dv_Frame& Frame) { Vaux_Source_Write(Frame, 0); }), Conceal)},
+    {"they begin with zeros", Both(In(0, 3, [](Dv_Frame& Frame) { Vaux_Source_Write(Frame, 0); }), Conceal)},
+    {"a blank beginning", Both(In(0, 8, &Dv_Frame::Vaux_Lose), Conceal)},
+    {"nothing was ever recorded", Both(In_All(Leave_Out_All), Conceal)},
+    {"12 bits without sound between 48 kHz", Both(In(5, 12, Form_12), Both(In(5, 12, Leave_Out_All), Conceal))},
+    {"an empty second pair", Both(In_All(Leave_Out_Second_Pair), Conceal)},
+    {"an empty second pair, some source packs lost",
+        Both(In_All(Leave_Out_Second_Pair), Both(In(0, 2, Aaux_Lose), Conceal))},
+    {"an empty second pair between 48 kHz", Both(In(5, 12, Leave_Out_Second_Pair), Conceal)},
+    {"48 kHz between empty second pairs",
+        Both(In(0, 5, Leave_Out_Second_Pair), Both(In(12, 20, Leave_Out_Second_Pair), Conceal))},
+    {"noise", Both(In_All(Noise_Write), Conceal)},
+    {"noise without source packs", Both(In_All(Noise_Write), Both(In_All(Aaux_Lose), Conceal))},
+};
+
+std::vector<std::string> Lines(const std::string& Text)
+{
+    std::vector<std::string> Found;
+    std::istringstream Stream(Text);
+    for (std::string Line; std::getline(Stream, Line);)
+        Found.push_back(Line);
+    return Found;
+}
+
+class Worn_Tapes : public testing::TestWithParam<Dv_Format>
+{};
+
+INSTANTIATE_TEST_SUITE_P(All, Worn_Tapes,
+    testing::Values(Dv_Format{.Is_50 = true}, Dv_Format{.Is_50 = false}, Dv_Format{.Is_50 = true, .Dif_Channels = 2},
+        Dv_Format{.Is_50 = false, .Dif_Channels = 2}),
+    [](const auto& Info) {
+        return std::string(Info.param.Is_50 ? "Pal_" : "Ntsc_") + (Info.param.Dif_Channels == 2 ? "50" : "25");
+    });
+}
+
+TEST_P(Worn_Tapes, Show_Their_Faults_And_No_Others)
+{
+    const auto Sound = Lines(Dv_Analysis<File_DvDif>(Dv_Stream_Make(GetParam(), Frames_Count)).Events);
+    ASSERT_EQ(Sound.size(), Frames_Count);
+    for (const auto& Tape : Tapes)
+    {
+        SCOPED_TRACE(Tape.Name);
+        const auto Found = Lines(Dv_Analysis<File_DvDif>(Dv_Stream_Make(GetParam(), Frames_Count, Tape.Change)).Events);
+        ASSERT_EQ(Found.size(), Frames_Count);
+        for (size_t Frame = 0; Frame < Frames_Count; Frame++)
+            if (Frame >= Tape.First && Frame < Tape.End)
+                EXPECT_NE(Found[Frame].find(Tape.Fault), std::string::npos) << Frame << ": " << Found[Frame];
+            else
+                EXPECT_EQ(
+                    Found[Frame].substr(0, Found[Frame].find('\t')), Sound[Frame].substr(0, Sound[Frame].find('\t')))
+                    << Frame;
+    }
+}
+
+/// The camera tells where it began, and where the next one does.
+TEST_P(Worn_Tapes, May_Have_A_Recording_Without_Sound)
+{
+    const auto Stream = Dv_Stream_Make(GetParam(), Frames_Count, [](size_t Number, Dv_Frame& Frame) {
+        In(5, 12, Leave_Out_All)(Number, Frame);
+        Frame.Recording_Mark(Number == 5 || Number == 12, false);
+    });
+    const auto Fields = Dv_Analysis<File_DvDif>(Stream).Fields;
+    EXPECT_NE(Fields.find("Errors_Stats_End_03=No identified errors\n"), std::string::npos) << Fields;
+}
+
+/// The first frames of a recording in another system lost what tells it, and a sequence each.
+TEST_P(Worn_Tapes, Go_On_In_Another_System)
+{
+    Dv_Format Other = GetParam();
+    Other.Is_50 = !Other.Is_50;
+    const auto Spoil = In(0, 3, [](Dv_Frame& Frame) {
+        Frame.Vaux_Lose();
+        Frame.Bytes.erase(3 * Sequence_Size, Sequence_Size);
+    });
+    const auto Found =
+        Lines(Dv_Analysis<File_DvDif>(Dv_Stream_Make(Other, 8) + Dv_Stream_Make(GetParam(), 8, Spoil)).Events);
+    ASSERT_EQ(Found.size(), 16);
+    for (size_t Frame = 0; Frame < Found.size(); Frame++)
+        EXPECT_EQ(Found[Frame].find("150 NULL DIFs") != std::string::npos, Frame >= 8 && Frame < 11) << Found[Frame];
+}
