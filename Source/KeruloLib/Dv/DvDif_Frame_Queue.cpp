@@ -115,11 +115,10 @@ void DvDif_Frame_Queue::Sounds_Check(DvDif_Frame_Record& Frame)
 {
     if (Is_Recording_New(Frame))
         Recording_End(Released + Settled - 1);
-    const size_t Channels = size_t{2} * Frame.System->Dif_Channels;
     bool Has_Promise = false;
-    for (size_t Channel = 0; Channel < Channels; Channel++)
+    for (size_t Channel = 0; Channel < Sounds.size(); Channel++)
         Has_Promise |= Frame.Sound_Told(Channel) == DvDif_Sound::Promised;
-    for (size_t Channel = 0; Channel < Channels; Channel++)
+    for (size_t Channel = 0; Channel < Sounds.size(); Channel++)
     {
         Sound_State& State = Sounds[Channel];
         if (std::ranges::any_of(Frame.Audio_Errors(Channel), [](uint32_t Count) { return Count; }))

@@ -168,6 +168,10 @@ TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
 TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
 {
     const auto Lose = [](Frame_Record& Frame) { Frame.Audio[0].Errors = {9, 9, 9, 9, 9, 9}; };
+    const auto Lose_Second_Pair = [](Frame_Record& Frame) {
+        Frame.Audio[2].Errors = {9, 9, 9, 9, 9, 9};
+        Frame.Audio[2].Promised = 0xFFF;
+    };
     const auto Untell = [](Frame_Record& Frame) {
         Frame.System = &DvDif_System_Find(true, DvDif_System::Signal_Unknown, false, false);
         Frame.Is_System_Told = false;
@@ -200,6 +204,8 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
         {"sound lost", Pal, {Lose, Lose}, 3, "0 2: CH1: no valid DIF\n1 2: CH1: no valid DIF\n", 3},
         {"no sound at all", Pal, {Lose, Lose, Lose}, 3,
             "0 2: CH1: no valid DIF\n1 2: CH1: no valid DIF\n2 2: CH1: no valid DIF\n", 3},
+        {"sound of the second of two pictures lost", DvDif_System_Find(true, 24, true, true),
+            {[](Frame_Record&) {}, Lose_Second_Pair}, 3, "1 2: CH5: no valid DIF\n", 3},
         {"concealed", Pal, {Untell}, 3, "0 1:  0.06% (       1 \"A\" errors)\n", 3},
         {"no source pack at all", Pal, {Untell, Untell}, 2,
             "0 1:  0.06% (       1 \"A\" errors)\n1 1:  0.06% (       1 \"A\" errors)\n", 2},
