@@ -149,12 +149,17 @@ void DvDif_Frame_Queue::Recording_End(uint64_t End)
 /// Whether another recording begins with the frame. Where nothing was recorded there is no timecode.
 bool DvDif_Frame_Queue::Is_Recording_New(const DvDif_Frame_Record& Frame)
 {
-    const auto Last = std::exchange(Recording, {.System = Frame.System,
-                                                   .Timecode = Frame.Timecode,
-                                                   .Sound_Form = Frame.Sound_Form.value_or(Recording.Sound_Form),
-                                                   .Is_Ended = Frame.Recording_Ends});
-    const uint32_t Seconds = Frame.Timecode.Seconds_Of_Day() - Last.Timecode.Seconds_Of_Day();
-    const bool Is_Clock_Other = Frame.Timecode.Valid != Last.Timecode.Valid || (Last.Timecode.Valid && Seconds > 1);
+    const auto Last =
+        std::exchange(Recording, {.System = Frame.System,
+                                     .Timecode = Frame.Timecode,
+                                     .Rec_Time = Frame.Rec_Time.Valid ? Frame.Rec_Time : Recording.Rec_Time,
+                                     .Sound_Form = Frame.Sound_Form.value_or(Recording.Sound_Form),
+                                     .Is_Ended = Frame.Recording_Ends});
+    const auto Jumps = [](const DvDif_Time_Record& From, const DvDif_Time_Record& To) {
+        return From.Valid && To.Valid && To.Seconds_Of_Day() - From.Seconds_Of_Day() > 1;
+    };
+    const bool Is_Clock_Other = Frame.Timecode.Valid != Last.Timecode.Valid || Jumps(Last.Timecode, Frame.Timecode) ||
+                                Jumps(Last.Rec_Time, Frame.Rec_Time);
     return Last.Is_Ended || Frame.Recording_Starts || Is_Clock_Other || Last.System != Recording.System ||
            Last.Sound_Form != Recording.Sound_Form;
 }

@@ -58,6 +58,7 @@ private:
     {
         const DvDif_System* System = nullptr;
         DvDif_Time_Record Timecode = {};
+        DvDif_Time_Record Rec_Time = {};
         uint8_t Sound_Form = 0;
         bool Is_Ended = false;
     } Recording;

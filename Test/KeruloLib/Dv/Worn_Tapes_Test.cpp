@@ -252,15 +252,32 @@ TEST_P(Worn_Tapes, Show_Their_Faults_And_No_Others)
     }
 }
 
-/// The camera tells where it began, and where the next one does.
+/// Marks tell where it begins, or the clock of the camera alone: the timecode runs on. The frame before it is worn.
 TEST_P(Worn_Tapes, May_Have_A_Recording_Without_Sound)
 {
-    const auto Stream = Dv_Stream_Make(GetParam(), Frames_Count, [](size_t Number, Dv_Frame& Frame) {
-        In(5, 12, Leave_Out_All)(Number, Frame);
-        Frame.Recording_Mark(Number == 5 || Number == 12, false);
-    });
-    const auto Fields = Dv_Analysis<File_DvDif>(Stream).Fields;
-    EXPECT_NE(Fields.find("Errors_Stats_End_03=No identified errors\n"), std::string::npos) << Fields;
+    for (const bool Is_Marked : {true, false})
+    {
+        Dv_Format Format = GetParam();
+        Format.Recording = true;
+        std::string Stream;
+        for (const bool Is_Silent : {false, true, false})
+        {
+            Stream += Dv_Stream_Make(Format, 7, [=](size_t Number, Dv_Frame& Frame) {
+                if (Is_Silent)
+                    Leave_Out_All(Frame);
+                else if (Number == 6)
+                {
+                    Frame.Vaux_Lose();
+                    Aaux_Lose(Frame);
+                }
+                Frame.Recording_Mark(Is_Marked && !Number, false);
+            });
+            Format.Timecode.Frames += 7;
+            Format.Recorded.Minutes += !Is_Marked;
+        }
+        const auto Fields = Dv_Analysis<File_DvDif>(Stream).Fields;
+        EXPECT_EQ(Fields.find("audio error code"), std::string::npos) << Is_Marked << Fields;
+    }
 }
 
 /// The first frames of a recording in another system lost what tells it, and a sequence each.
