@@ -14,20 +14,29 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     constexpr uint64_t Told_Most = 500'000; // more than a tape holds
 
     const double Length = Frame_Seconds(System);
-    const bool Runs_On = Frame_Timecode.Follows(std::exchange(Timecode, Frame_Timecode), System);
+    const auto Last_Timecode = std::exchange(Timecode, Frame_Timecode);
     if (!Begin)
     {
-        Due += Length;
+        Last_Begin = Last_Begin.value_or(-Length) + Length;
         return 0;
     }
-    double Late = (*Begin - Due) / Length;
-    const double Lost = std::max(std::ceil(std::max(Late - Late_Most, Late - Earliest - Spread_Most)), 0.0);
+    const double Passed = (*Begin - Last_Begin.value_or(-Length)) / Length - 1; // since the frame before was over
+    const double Gap = std::max(std::floor(Passed + Late_Most), 0.0);
+    Late += Passed;
+    Room += Gap;
+    double Lost = std::clamp(std::ceil(std::max(Late - Late_Most, Late - Earliest - Spread_Most)), 0.0, Room);
     Late -= Lost;
-    if (!std::exchange(Is_Begun, true) || Late < -Early_Most)
-        Late = Earliest = 0;
+    Room -= Lost;
+    if (!Last_Begin || Late < -Early_Most)
+        Late = Earliest = Room = 0;
     Earliest = std::min(Earliest, Late);
-    Due = *Begin + (1 - Late) * Length;
-    const auto Count = Runs_On ? 0 : static_cast<uint64_t>(std::min(Lost, 1e9));
+    Last_Begin = Begin;
+
+    // The timecode may go on elsewhere, but then it goes farther than the times.
+    const auto [Least, Most] = Frame_Timecode.Frames_Since(Last_Timecode, System);
+    if (Most >= 0 && Least <= Gap)
+        Lost = std::clamp(Lost, Least, Most);
+    const auto Count = static_cast<uint64_t>(std::min(Lost, 1e9));
     Missing += Count;
     if (Count > std::min(Longest, Told_Most - Told))
         return 0;

@@ -13,7 +13,8 @@ struct DvDif_Sample_Steps
 ///
 /// A tape knows how long its frames last, so each one is due when those before it are over. Every container rounds the
 /// times to a unit of its own, some to whole frames: then a frame comes early, and as late as the first one later on.
-/// What is later than that stands behind dropped frames, unless the timecode runs on from one frame to the other.
+/// What is later than that stands behind dropped frames, if there was a gap: a slow clock makes none. Where the
+/// timecode tells how many there can be, it is right.
 class DvDif_Drop_Judge
 {
 public:
@@ -30,9 +31,13 @@ public:
 private:
     double Frame_Seconds(const DvDif_System& System) const;
 
-    double Due = 0;      ///< the next frame, in seconds
-    double Earliest = 0; ///< that one came, in frames: 0 or less
+    // Of the last frame.
+    std::optional<double> Last_Begin;
+    DvDif_Time_Record Timecode;
+
+    // In frames.
+    double Late = 0;     ///< the last one
+    double Earliest = 0; ///< that one came: 0 or less
+    double Room = 0;     ///< in the gaps, but for what was told
     uint64_t Told = 0;   ///< of those that are missing
-    bool Is_Begun = false;
-    DvDif_Time_Record Timecode; ///< of the last frame
 };

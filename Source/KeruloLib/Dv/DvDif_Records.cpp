@@ -22,13 +22,16 @@ void DvDif_Time_Record::Advance(const DvDif_System& System)
         Frames = 2;
 }
 
-bool DvDif_Time_Record::Follows(const DvDif_Time_Record& Last, const DvDif_System& System) const
+std::pair<double, double> DvDif_Time_Record::Frames_Since(
+    const DvDif_Time_Record& Last, const DvDif_System& System) const
 {
     if (!Valid || !Last.Valid)
-        return false;
+        return {-1, -1};
     auto Next = Last;
     Next.Advance(System);
-    return Frame_Equals(Next) || (System.Pictures == 2 && Frame_Equals(Last));
+    const double Seconds_Passed = static_cast<double>(Seconds_Of_Day()) - Next.Seconds_Of_Day();
+    const double Least = (Seconds_Passed * System.Timecode_Rate() + Frames - Next.Frames) * System.Pictures;
+    return {Least, Least + 2 * (System.Pictures - 1)}; // each of the two may be any picture of its timecode
 }
 
 /// The first timecode of a frame is kept; any other one makes the frame incoherent.

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <optional>
+#include <utility>
 
 // What the packs of a DV stream carry (IEC 61834-4), and what the blocks of a frame say.
 
@@ -39,8 +40,8 @@ struct DvDif_Time_Record
     bool Frame_Equals(const DvDif_Time_Record& Other) const { return Frames == Other.Frames && Second_Equals(Other); }
     bool Is_Zero() const { return !Frames && !Seconds && !Minutes && !Hours; }
     void Advance(const DvDif_System& System); ///< to the next frame
-    /// Whether it is the timecode of the frame behind the one with the last timecode.
-    bool Follows(const DvDif_Time_Record& Last, const DvDif_System& System) const;
+    /// How many frames there are at least and at most between that one and this; less than 0 when that isn't known.
+    std::pair<double, double> Frames_Since(const DvDif_Time_Record& Last, const DvDif_System& System) const;
 
     uint8_t Frames = 255;
     uint8_t Seconds = 255;

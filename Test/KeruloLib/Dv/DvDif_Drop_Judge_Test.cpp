@@ -46,6 +46,8 @@ const Tape Tapes[] = {
     {"NTSC at 29.97 frames a second, two hours", false, {2997}, Ntsc_Hours, {5, 200000}, 0, true, 30 / 1.001 / 29.97},
     {"NTSC at 25 frames a second", false, {25}, 500, {60, 400}, 0, true, 1.2 / 1.001},
     {"film in NTSC", false, {24000}, 500, {60, 400}, 0, true, 1.25},
+    {"film in NTSC, without a table", false, {1000}, 500, {}, 0, false, 1.25},
+    {"PAL by a slow clock, two hours", true, {1000}, Pal_Hours, {2, 90000, 90001, Pal_Hours - 2}, 0, false, 1.0001},
 };
 
 /// The numbers of the frames that are missing.
@@ -100,24 +102,34 @@ TEST(DvDif_Drop_Judge, Finds_What_Was_Dropped_And_Nothing_Else)
         EXPECT_EQ(Missing_Of(Told), Told.Dropped) << Told.Name;
 }
 
-/// Some programs put the first frame of a piece too early.
+/// Some programs put the first frame of a piece too early, and a clock that is fast hides what was dropped.
 TEST(DvDif_Drop_Judge, Timecode_Has_The_Last_Word)
 {
-    const DvDif_System& Pal = DvDif_System_Find(true, 0, false, false);
-    const std::vector<Timecode_Row> Tables[] = {
-        {{0, 3, 0}, {0.08, 4, 0}, {0.12, 5, 0}, {0.2, 7, 1}, {0.24, 8, 0}}, {{0, -1, 0}, {0.08, 4, 1}, {0.12, 5, 0}},
-        {{0, 4, 0}, {0.08, 4, 1}, {0.12, 4, 0}},
-        {{0, 4, 0}, {3.04, 5, 0}, {0.08, 6, 0}, {0.16, 8, 1}}, // a damaged time
-    };
-    for (const auto& Rows : Tables)
+    const struct
     {
+        uint8_t Signal;
+        std::vector<Timecode_Row> Rows;
+    } Tables[] = {
+        {0, {{0, 3, 0}, {0.08, 4, 0}, {0.12, 5, 0}, {0.2, 7, 1}, {0.24, 8, 0}}},
+        {0, {{0, 3, 0}, {0.12, 5, 1}, {0.16, 6, 0}}},
+        {0, {{0, 3, 0}, {0.033, 4, 0}, {0.067, 5, 0}, {0.1, 6, 0}, {0.167, 8, 1}, {0.2, 9, 0}}},
+        {0, {{0, -1, 0}, {0.08, 4, 1}, {0.12, 5, 0}}}, {0, {{0, 4, 0}, {0.08, 4, 1}, {0.12, 4, 0}}},
+        {0, {{0, 4, 0}, {0.04, 9, 0}, {0.12, 20, 1}, {0.16, 5, 0}}},         // it jumps
+        {0, {{0, 4, 0}, {3.04, 5, 0}, {0.08, 6, 0}, {0.16, 8, 1}}},          // a damaged time
+        {24, {{0, 4, 0}, {0.02, 4, 0}, {0.06, 5, 1}, {0.08, 6, 0}}},         // two frames share one
+        {0, {{0, -1, 0}, {0.018, -1, 0}, {0.0979, -1, 0}, {0.1382, -1, 1}}}, // rounding hid a gap at first
+    };
+    for (const auto& [Signal, Rows] : Tables)
+    {
+        const DvDif_System& Pal = DvDif_System_Find(true, Signal, false, false);
         DvDif_Drop_Judge Judge;
         for (const auto& [Begin, Frame, Missing] : Rows)
         {
             DvDif_Time_Record Timecode;
             if (Frame >= 0)
-                Timecode = DvDif_Time_Record(std::array<uint8_t, 4>{static_cast<uint8_t>(Frame), 0, 0, 1}.data());
-            EXPECT_EQ(Judge.Missing_Before(Pal, Begin, Timecode), Missing) << &Rows - Tables << " at " << Begin;
+                Timecode = DvDif_Time_Record(
+                    std::array<uint8_t, 4>{static_cast<uint8_t>(Frame / 10 << 4 | Frame % 10), 0, 0, 1}.data());
+            EXPECT_EQ(Judge.Missing_Before(Pal, Begin, Timecode), Missing) << Rows.size() << " rows, at " << Begin;
         }
     }
 }
