@@ -13,7 +13,7 @@ using Value_Run = Mpeg4_Sample_Table::Value_Run;
 constexpr uint32_t Samples_Enough = 300; ///< to describe a track
 
 /// The samples of another duration than the usual one. It may be rounded to a unit of the time scale, and before to
-/// 1/600 s and to a millisecond, since many movies are copies; and a piece begins wherever its source was cut.
+/// 1/600 s and to a millisecond, since many movies are copies; and a piece begins and ends wherever its source was cut.
 std::vector<Stts_Range> Durations_Uneven(const Mpeg4_Sample_Table::Value_Runs& Durations, uint32_t TimeScale)
 {
     const double Usual = Mpeg4_Sample_Table::Value_Usual(Durations);
@@ -25,10 +25,11 @@ std::vector<Stts_Range> Durations_Uneven(const Mpeg4_Sample_Table::Value_Runs& D
     {
         const auto End = First + Count;
         const double Difference = std::abs(Duration - Usual);
+        const bool Is_Last = Count == 1 && &Duration == &Durations.back().Value;
         if (Difference > 0 && !First)
             Ranges.push_back({First++, 1, true});
         if (Difference > 0 && First < End)
-            Ranges.push_back({First, End, Difference <= Rounding});
+            Ranges.push_back({First, End, Difference <= Rounding || (Is_Last && Difference < Usual)});
         First = End;
     }
     return Ranges;
