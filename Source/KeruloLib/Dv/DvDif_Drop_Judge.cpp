@@ -27,7 +27,8 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     double Lost = std::clamp(std::ceil(std::max(Late - Late_Most, Late - Earliest - Spread_Most)), 0.0, Room);
     Late -= Lost;
     Room -= Lost;
-    if (!Last_Begin || Late < -Early_Most)
+    // No rounding makes a frame so much shorter: pieces were joined there.
+    if (!Last_Begin || Passed < -Late_Most || Late < -Early_Most)
         Late = Earliest = Room = 0;
     Earliest = std::min(Earliest, Late);
     Last_Begin = Begin;

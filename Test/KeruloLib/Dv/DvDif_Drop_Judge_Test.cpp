@@ -118,6 +118,7 @@ TEST(DvDif_Drop_Judge, Timecode_Has_The_Last_Word)
         {0, {{0, 4, 0}, {3.04, 5, 0}, {0.08, 6, 0}, {0.16, 8, 1}}},          // a damaged time
         {24, {{0, 4, 0}, {0.02, 4, 0}, {0.06, 5, 1}, {0.08, 6, 0}}},         // two frames share one
         {0, {{0, -1, 0}, {0.018, -1, 0}, {0.0979, -1, 0}, {0.1382, -1, 1}}}, // rounding hid a gap at first
+        {0, {{0, -1, 0}, {0.04, -1, 0}, {0.0432, -1, 0}, {0.0832, -1, 0}, {0.2028, -1, 2}}}, // a piece was joined
     };
     for (const auto& [Signal, Rows] : Tables)
     {
