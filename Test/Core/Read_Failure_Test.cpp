@@ -214,6 +214,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         std::string Sound;
     } Cases[] = {
         {"cut.avi", Up_To(Avi, "01wb"), Avi + std::string(5000, '\0')},
+        {"unindexed.avi", Up_To(Avi, "idx1"), Replaced(Avi, "RIFF", 4, Number_LE(Avi.size(), 4))},
         {"open.avi", Up_To(Avi_Open, "idx1"), Up_To(Avi_Stream, "idx1")},
         {"short.avi", Up_To(Avi_Short, "idx1"), Avi_Short},
         {"blank.avi", Up_To(Avi_Blank, "idx1"),
