@@ -200,9 +200,11 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Asf = Tape("2 -f asf", "asf");
     const auto Properties = "\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11"s;
     const auto Asf_Data = "\x36\x26\xB2\x75\x8E\x66\xCF\x11"s;
+    const auto Asf_Index = "\x90\x08\0\x33"s;
+    constexpr size_t Asf_Packet_Size = 3200;
+    const auto Asf_Edited = Replaced(Asf, Properties, 40, Number_LE(Asf.size() + 5000, 8)); // its tags were shortened
     const auto Asf_Open =
-        Up_To(Replaced(Replaced(Asf, Properties, 40, std::string(8, '\0')), Asf_Data, 16, Number_LE(50, 8)),
-            "\x90\x08\0\x33"s);
+        Up_To(Replaced(Replaced(Asf, Properties, 40, std::string(8, '\0')), Asf_Data, 16, Number_LE(50, 8)), Asf_Index);
     const auto Asf_Stream = Replaced(Asf_Open, Properties, 88, "\3");
 
     const auto Mov = Tape("2 -f mov", "mov");
@@ -227,7 +229,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"cut.mxf", Up_To(Mxf, Partition + "\4"), Mxf},
         {"open.mxf", Up_To(Mxf_Stream, Partition + "\4"), Mxf_Stream},
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
-        {"cut.asf", Asf.substr(0, Asf.size() - 1), Asf},
+        {"cut.asf", Asf.substr(0, Asf.rfind(Asf_Index) - Asf_Packet_Size), Asf_Edited},
         {"open.asf", Asf_Open, Asf_Stream},
         {"open.mov", Up_To(Mov, "moov"), Mov},
     };

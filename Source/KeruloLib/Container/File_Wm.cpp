@@ -57,12 +57,15 @@ void File_Wm::Span_Header_Read()
     Buffer_Skip_Bytes(8);
     const auto Size = Buffer_Read_Int64LE();
     Span_Code_Set(Code);
-    const bool Is_Endless = Code == Object_Data && (Is_Broadcast || Size <= Data_Header_Size);
+    const bool Is_Unwritten = Code == Object_Data && Size <= Data_Header_Size;
+    const bool Is_Endless = Is_Unwritten || (Code == Object_Data && Is_Broadcast);
     Span_Length_Set(Is_Endless ? Unknown : Size);
-    if (Code == Object_Index)
+    if (Code == Object_Header || Code == Object_Data || Code == Object_Index) // or else a tag behind them
+        Completeness.Element_Begin(1, Span_Position() - Span_Offset, Is_Endless ? Unknown : Size);
+    if (Is_Unwritten && !Is_Broadcast)
+        Completeness.Last_Expect();
+    else if (Code == Object_Index)
         Completeness.Last_Meet();
-    else if (Code == Object_Header)
-        Completeness.Element_Begin(1, Span_Position() - Span_Offset, Size);
 }
 
 /// Where nothing tells the end of the packets, the index may follow them.
@@ -77,7 +80,7 @@ void File_Wm::Packet_Header_Read()
     const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
     const bool Is_Index = Span_Left() >= Header_Size && Integer_LE<8>(Bytes) == Object_Index;
     const uint64_t Size = Is_Index ? Integer_LE<8>(Bytes + 16) : Packet_Size;
-    Completeness.Element_Begin(1, Span_Position(), Size);
+    Completeness.Element_Begin(2, Span_Position(), Size);
     if (Is_Index)
         Completeness.Last_Meet();
     Span_Code_Set(Is_Index ? Object_Index : Packet);
@@ -102,7 +105,7 @@ void File_Wm::File_Properties_Read()
     constexpr uint64_t Units = 10000; // of 100 ns in a millisecond
     constexpr uint64_t Time_1970 = 116444736000000000;
     Buffer_Skip_Bytes(16); // file ID
-    const auto File_Size = Buffer_Read_Int64LE();
+    Buffer_Skip_Bytes(8);  // size of the file, which programs that edit tags leave as it was
     const auto Created = Buffer_Read_Int64LE();
     Buffer_Skip_Bytes(8); // number of packets
     const auto Duration = Buffer_Read_Int64LE() / Units;
@@ -124,10 +127,4 @@ void File_Wm::File_Properties_Read()
     Preroll = static_cast<uint32_t>(Delay);
     Packet_Size = Size;
     Is_Broadcast = Flags & 1;
-    if (Is_Broadcast)
-        return;
-    if (File_Size)
-        Completeness.Reach_Tell(File_Size);
-    else
-        Completeness.Last_Expect();
 }
