@@ -208,6 +208,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Asf_Stream = Replaced(Asf_Open, Properties, 88, "\3");
 
     const auto Mov = Tape("2 -f mov", "mov");
+    const auto Mov_Fast = Tape("2 -movflags faststart -f mov", "mov"); // ends with sound
 
     const struct
     {
@@ -232,6 +233,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"cut.asf", Asf.substr(0, Asf.rfind(Asf_Index) - Asf_Packet_Size), Asf_Edited},
         {"open.asf", Asf_Open, Asf_Stream},
         {"open.mov", Up_To(Mov, "moov"), Mov},
+        {"cut.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1), Mov_Fast},
     };
     const Temporary_Folder Folder;
     for (const auto& Case : Cases)

@@ -120,8 +120,7 @@ void File_Mpeg4::Samples_Map()
         if (!Track.File_Name.empty())
             continue;
         auto Table = std::exchange(Track.Samples, {});
-        if (!Table.Chunk_Offsets.empty())
-            Completeness.Reach_Tell(Table.Chunk_Offsets.back() + 1);
+        Completeness.Reach_Tell(Mpeg4_Sample_Map::Last_End(Table));
         if (!Track.Parser)
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());

@@ -198,6 +198,19 @@ bool Mpeg4_Sample_Map::Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_
     return true;
 }
 
+uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table)
+{
+    if (Table.Chunk_Offsets.empty())
+        return 0;
+    const uint64_t Least = Table.Chunk_Offsets.back() + 1;
+    if (Table.Chunk_Runs.empty() || Mpeg4_Sample_Table::Range_Of(Table.Sizes).Largest <= 1)
+        return Least; // sound may count samples in place of bytes
+    Track_Position Track = {.Table = Table};
+    while (Track.Chunk_Enter())
+        Track.Samples_Pass(Track.Samples_Left);
+    return std::max(Least, Track.Offset);
+}
+
 void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample)
 {
     if (!Table.Chunk_Runs.empty())
