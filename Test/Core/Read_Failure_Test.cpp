@@ -192,7 +192,15 @@ TEST(Read_Failure, Of_The_End_Is_Told)
 
     const auto Partition = "\x06\x0E\x2B\x34\2\5\1\1\x0D\1\2\1\1"s;
     const auto Mxf = Tape("2 -f mxf", "mxf");
-    const auto Mxf_Stream = Replaced(Replaced(Mxf, Partition, 14, "\1"), Partition, 44, std::string(8, '\0'));
+    const std::string Zeros(8, '\0');
+    const auto Opened = [&](const std::string& Bytes) {
+        return Replaced(Replaced(Bytes, Partition, 14, "\1"), Partition, 44, Zeros);
+    };
+    const auto Mxf_Stream = Opened(Mxf);
+    const auto Clip = Tape("2 -an -f mxf_opatom", "mxf");
+    const auto Clip_Key = "\x0D\1\3\1\x18"s; // the size behind it is written last
+    const auto Clip_Open =
+        Up_To(Replaced(Replaced(Opened(Clip), Partition + "\3", 44, Zeros), Clip_Key, 9, Zeros), Partition + "\4");
 
     const auto Gxf = Tape("1 -f gxf", "gxf");
 
@@ -229,6 +237,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"seek.mkv", Mkv_Seek, Mkv_Stream},
         {"cut.mxf", Up_To(Mxf, Partition + "\4"), Mxf},
         {"open.mxf", Up_To(Mxf_Stream, Partition + "\4"), Mxf_Stream},
+        {"clip.mxf", Clip_Open.substr(0, Clip_Open.size() - 1000), Clip}, // within a block of its last frame
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
         {"cut.asf", Asf.substr(0, Asf.rfind(Asf_Index) - Asf_Packet_Size), Asf_Edited},
         {"open.asf", Asf_Open, Asf_Stream},

@@ -240,7 +240,8 @@ bool File_Mxf::Essence_End_Check()
         Parse_Jump(Footer);
     else
     {
-        Completeness.Rest_Ignore();
+        if (Span_Position() < Input_Size) // or else it was the end of the file that finished the parsers
+            Completeness.Rest_Ignore();
         Parse_Finish();
     }
     return true;
