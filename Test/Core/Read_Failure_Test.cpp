@@ -171,6 +171,8 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Avi_Stream = Replaced(Avi_Open, "avih", 20, Number_LE(0x900, 4));
     const auto Avi_Short =
         Replaced(Replaced(Avi, "RIFF", 4, Number_LE(Avi.find("movi") - 4, 4)), "movi", -4, Number_LE(4, 4));
+    const auto Avi_Guessed =
+        Replaced(Replaced(Avi, "RIFF", 4, Number_LE(100000, 4)), "movi", -4, Number_LE(0xFFFFEFF8, 4));
     const std::string Avi_Blank = std::string(32768, '\0') + Avi.substr(Avi.find("movi") + 4);
     const auto Parts = Avi_File(Frames_Make(4), {.Segments = 2}).Bytes;
     const auto Parts_Open = Replaced(
@@ -228,6 +230,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"unindexed.avi", Up_To(Avi, "idx1"), Replaced(Avi, "RIFF", 4, Number_LE(Avi.size(), 4))},
         {"open.avi", Up_To(Avi_Open, "idx1"), Up_To(Avi_Stream, "idx1")},
         {"short.avi", Up_To(Avi_Short, "idx1"), Avi_Short},
+        {"guessed.avi", Up_To(Avi_Guessed, "idx1"), Avi_Guessed},
         {"blank.avi", Up_To(Avi_Blank, "idx1"),
             Up_To(Replaced(Avi, "RIFF", 4, Number_LE(Avi.rfind("idx1") - 8, 4)), "idx1")},
         {"parts.avi", Up_To(Parts_Open, "ix00"), Parts},

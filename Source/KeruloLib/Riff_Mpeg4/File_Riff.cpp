@@ -296,8 +296,10 @@ void File_Riff::Avi_End_Tell(uint32_t Code, uint64_t Begin, uint64_t Size)
     const bool Is_Index = Code == Code_Of("idx1");
     if (Is_Form)
         Completeness.Element_Begin(0, Begin - Header_Minimum, Size); // some writers count its header along
-    else if (!Is_Beside || Is_Index || Stream_Find(Code))
+    else if (!Is_Beside || Is_Index)
         Completeness.Element_Begin(std::max<size_t>(Span_Level - 2, 1), Begin, Size);
+    else if (Stream_Find(Code))
+        Completeness.Element_Begin(2, Begin, Size); // still of the list, which may tell that it ends later
 
     if (Is_Index)
         Completeness.Last_Meet();
