@@ -46,7 +46,8 @@ protected:
     {
         auto* const Timer = new QTimer(&Window);
         QObject::connect(Timer, &QTimer::timeout, [Timer, Answer] {
-            if (auto* const Dialog = qobject_cast<Dialog_Type*>(QApplication::activeModalWidget()))
+            auto* const Dialog = qobject_cast<Dialog_Type*>(QApplication::activeModalWidget());
+            if (Dialog && Dialog->isActiveWindow())
             {
                 Timer->stop();
                 Timer->deleteLater();
@@ -61,7 +62,9 @@ protected:
         Dialog_Await<QFileDialog>([Names](QFileDialog* Dialog) {
             // Some desktops' dialogs look for the file before the suffix is added.
             Dialog->setOption(QFileDialog::DontConfirmOverwrite);
-            Dialog->findChild<QLineEdit*>("fileNameEdit")->setText(Names);
+            auto* const Edit = Dialog->findChild<QLineEdit*>("fileNameEdit");
+            Edit->setFocus(); // else the file that was chosen before stays chosen too
+            Edit->setText(Names);
             QMetaObject::invokeMethod(Dialog, "accept");
         });
     }
