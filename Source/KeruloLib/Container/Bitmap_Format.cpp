@@ -24,17 +24,12 @@ unsigned Component_Bits(const Text_String& Codec, unsigned Pixel_Bits)
         return Pixel_Bits / 3;
     return 0;
 }
-
-uint32_t Number_LE(const uint8_t* Bytes)
-{
-    return Bytes[0] | Bytes[1] << 8 | Bytes[2] << 16 | uint32_t{Bytes[3]} << 24;
-}
 }
 
 Bitmap_Format Bitmap_Format::Read(std::span<const uint8_t> Header)
 {
-    return {Number_LE(&Header[4]), Number_LE(&Header[8]), static_cast<uint16_t>(Header[14] | Header[15] << 8),
-        __builtin_bswap32(Number_LE(&Header[16]))};
+    return {static_cast<uint32_t>(Integer_LE<4>(&Header[4])), static_cast<uint32_t>(Integer_LE<4>(&Header[8])),
+        static_cast<uint16_t>(Integer_LE<2>(&Header[14])), static_cast<uint32_t>(Integer_BE<4>(&Header[16]))};
 }
 
 Text_String Bitmap_Format::Codec() const

@@ -56,7 +56,7 @@ void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_
     if (Extension.size() < Extension_Size)
         return;
 
-    const uint32_t Mask = Extension[2] | Extension[3] << 8 | Extension[4] << 16 | uint32_t{Extension[5]} << 24;
+    const auto Mask = static_cast<uint32_t>(Integer_LE<4>(&Extension[2]));
     UInt128 Guid;
     for (size_t Byte = 0; Byte < 8; Byte++)
     {

@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Dv/DvDif_Records.h"
 #include "KeruloLib/Dv/DvDif_System_Finder.h"
+#include "KeruloLib/Framework/Byte_Numbers.h"
 
 #include <span>
 
@@ -20,7 +21,7 @@ inline constexpr uint32_t DvDif_Id_Place_Bits = 0xFF00E0; ///< the section and t
 /// The three bytes of a block's ID, and above them the one behind it, which has the STA of a video block.
 inline uint32_t DvDif_Id_Read(const uint8_t* Block)
 {
-    return uint32_t{Block[0]} | uint32_t{Block[1]} << 8 | uint32_t{Block[2]} << 16 | uint32_t{Block[3]} << 24;
+    return static_cast<uint32_t>(Integer_LE<4>(Block));
 }
 
 /// Puts what the blocks of a frame say into its record, and the VAUX source packs into what tells the system.

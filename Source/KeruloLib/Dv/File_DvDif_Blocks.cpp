@@ -36,7 +36,7 @@ constexpr std::array<uint32_t, Sequence_Blocks> Ids = [] {
 
 uint32_t Id_Of(const uint8_t* Block)
 {
-    return uint32_t{Block[0]} | uint32_t{Block[1]} << 8 | uint32_t{Block[2]} << 16;
+    return static_cast<uint32_t>(Integer_LE<3>(Block));
 }
 
 bool Id_Fits(uint32_t Id, size_t Place)

@@ -1,11 +1,10 @@
 #pragma once
 
+#include "KeruloLib/Framework/Byte_Numbers.h"
 #include "KeruloLib/Framework/File__Streams.h"
 #include "TobalLib/BitStream.h"
 
 #include <array>
-#include <bit>
-#include <cstring>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -322,29 +321,6 @@ protected:
 
     uint8_t Parser_Id = 0;  ///< in the events of demultiplexed payloads
     size_t Chain_Depth = 1; ///< parsers from the top-level one down to this one
-
-    /// A number of so many bytes; 0 without them.
-    template<std::endian Order, size_t Count>
-    static uint64_t Integer_At(const uint8_t* Bytes)
-    {
-        if (!Bytes)
-            return 0;
-        uint64_t Value = 0;
-        std::memcpy(&Value, Bytes, Count);
-        if constexpr (Order != std::endian::native)
-            Value = __builtin_bswap64(Value);
-        return Order == std::endian::big ? Value >> (64 - Count * 8) : Value;
-    }
-    template<size_t Count>
-    static uint64_t Integer_BE(const uint8_t* Bytes)
-    {
-        return Integer_At<std::endian::big, Count>(Bytes);
-    }
-    template<size_t Count>
-    static uint64_t Integer_LE(const uint8_t* Bytes)
-    {
-        return Integer_At<std::endian::little, Count>(Bytes);
-    }
 
 private:
     static constexpr size_t Chain_Limit = 16;
