@@ -24,7 +24,7 @@ inline uint32_t DvDif_Id_Read(const uint8_t* Block)
     return static_cast<uint32_t>(Integer_LE<4>(Block));
 }
 
-/// Puts what the blocks of a frame say into its record, and the VAUX source packs into what tells the system.
+/// Puts what the blocks of a frame say into its record, and what tells the system of the tape into its finder.
 class DvDif_Block_Reader
 {
 public:

@@ -60,7 +60,6 @@ void File_DvDif::Block_Describe(const uint8_t* Block)
 
 void File_DvDif::Header_Block(const uint8_t* Data)
 {
-    System.Header_Add(Data[0] & 0x80);
     Apt = Data[1] & 0x07;
     Tf1 = Data[2] & 0x80;
     Tf2 = Data[3] & 0x80;

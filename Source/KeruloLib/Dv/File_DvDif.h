@@ -83,6 +83,7 @@ private:
     bool Beginning_Find();
     bool Is_Archive() const;
     size_t Blocks_Read(const uint8_t* Begin, const uint8_t* End, bool Is_Rest);
+    void Block_Read(const uint8_t* Block);
     const uint8_t* Video_Blocks_Read(const uint8_t* Begin, const uint8_t* End);
     void Rest_Read();
     void Null_Block_Read();
@@ -173,7 +174,6 @@ private:
 
     void Timecode_Pack(const uint8_t* Payload);
     void Aaux_Source_Pack(const uint8_t* Payload);
-    void Vaux_Source_Pack(const uint8_t* Payload);
     void Vaux_Control_Pack(const uint8_t* Payload);
     void Vaux_RecDate_Pack(const uint8_t* Payload);
     void Vaux_RecTime_Pack(const uint8_t* Payload);

@@ -206,12 +206,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             // Bytes that are missing within a block spoil the times it tells; then the next one is out of step.
             const uint32_t Next = Tells_Times && Is_Next_Known ? Id_Of(Block + Block_Size) : 0;
             if (!Next || Id_Fits(Next, Place_After(Place)) || Blocks_Follow(Block + Block_Size))
-            {
-                if (!Is_Filled())
-                    Block_Describe(Block);
-                if (Analysis_Enabled)
-                    Reader.Read(Block);
-            }
+                Block_Read(Block);
             Id_Last = Id;
         }
         else if (!(Id & Id_Bits))
@@ -230,6 +225,14 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
     else if (Block != Begin)
         Block_Last = {};
     return static_cast<size_t>(Block - Begin);
+}
+
+/// A block that stands where it should.
+void File_DvDif::Block_Read(const uint8_t* Block)
+{
+    Reader.Read(Block);
+    if (!Is_Filled())
+        Block_Describe(Block);
 }
 
 /// The video blocks up to the next audio block.
@@ -431,10 +434,7 @@ bool File_DvDif::Header_Early_Read(const uint8_t*& Block, const uint8_t* Last)
     Place = 0;
     Gap_End(Frame_Position(Header[1]));
     Sequence_Begin(Header, Bytes.data() + Bytes.size(), true);
-    if (!Is_Filled())
-        Block_Describe(Header);
-    if (Analysis_Enabled)
-        Reader.Read(Header);
+    Block_Read(Header);
     Id_Last = DvDif_Id_Read(Header);
     In_Order = 1;
     Place = 1;

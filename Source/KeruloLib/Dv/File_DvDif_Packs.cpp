@@ -16,7 +16,6 @@ struct File_DvDif::Pack_Row
 const File_DvDif::Pack_Row File_DvDif::Pack_Rows[] = {
     {0x13, &File_DvDif::Timecode_Pack},
     {0x50, &File_DvDif::Aaux_Source_Pack, &File_DvDif::Tf1},
-    {0x60, &File_DvDif::Vaux_Source_Pack, &File_DvDif::Tf2},
     {0x61, &File_DvDif::Vaux_Control_Pack, &File_DvDif::Tf2},
     {0x62, &File_DvDif::Vaux_RecDate_Pack, &File_DvDif::Tf2},
     {0x63, &File_DvDif::Vaux_RecTime_Pack, &File_DvDif::Tf2},
@@ -61,11 +60,6 @@ void File_DvDif::Aaux_Source_Pack(const uint8_t* Payload)
     for (size_t Pos = 0; Pos < Streams; Pos++)
         Audio_Stream_Records[Pos] = {
             static_cast<uint8_t>(Audio_Stype == 3 ? 1 : 2), Resolutions[Qu], Sampling_Rates[Smp]};
-}
-
-void File_DvDif::Vaux_Source_Pack(const uint8_t* Payload)
-{
-    System.Source_Pack_Add(Payload);
 }
 
 void File_DvDif::Vaux_Control_Pack(const uint8_t* Payload)
