@@ -34,12 +34,12 @@ void DvDif_Frame_Queue::Release(size_t Kept)
             return Drops.Missing_Before(*Next.System, Next.Begin, Next.Timecode);
         };
         if (!Released)
-            Dropped_Send(Missing_Before(Frame), Frame, false);
+            Dropped_Send(Missing_Before(Frame), *Frame.System, false);
         const bool Is_Last = Frames.size() == 1;
         const uint64_t Missing = Is_Last ? Drops.Missing_Before(*Frame.System, Drops.End) : Missing_Before(Frames[1]);
         Frame.Has_Other_Duration |= Missing && Frame.Has_Rounded_Duration;
         Receive(Frame, Is_Last && !Missing);
-        Dropped_Send(Missing, Frame, Is_Last);
+        Dropped_Send(Missing, *Frame.System, Is_Last);
     }
 }
 
@@ -56,11 +56,10 @@ void DvDif_Frame_Queue::All_Settle()
     }
 }
 
-void DvDif_Frame_Queue::Dropped_Send(uint64_t Count, const DvDif_Frame_Record& Near, bool Are_Last)
+void DvDif_Frame_Queue::Dropped_Send(uint64_t Count, const DvDif_System& System, bool Are_Last)
 {
     DvDif_Frame_Record Dropped;
-    Dropped.System = Near.System;
-    Dropped.Is_System_Told = Near.Is_System_Told;
+    Dropped.System = &System;
     for (; Count; Count--)
         Receive(Dropped, Are_Last && Count == 1);
 }

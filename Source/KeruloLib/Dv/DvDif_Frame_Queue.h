@@ -43,7 +43,7 @@ private:
     void Sound_Settle(size_t Channel, bool Is_Lost, uint64_t End);
     void All_Settle();
     void Release(size_t Kept);
-    void Dropped_Send(uint64_t Count, const DvDif_Frame_Record& Near, bool Are_Last);
+    void Dropped_Send(uint64_t Count, const DvDif_System& System, bool Are_Last);
 
     Frame_Receiver Receive;
     std::deque<DvDif_Frame_Record> Frames;
