@@ -6,6 +6,8 @@
 // Tapes are copied from one file into another, and each program writes its times and its empty frames in its own way.
 // What was wrong with the transfer is the same in every copy.
 
+using namespace std::string_literals;
+
 namespace
 {
 struct Copy_Way
@@ -98,6 +100,32 @@ TEST_P(Copied_Tape, Has_Sound_Pieces)
             EXPECT_NE(Reports.find("No identified errors"), std::string::npos) << Piece << "\n" << Reports;
             EXPECT_EQ(Reports.find("Warning"), std::string::npos) << Piece << "\n" << Reports;
         }
+    }
+}
+
+TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)
+{
+    const Temporary_Folder Folder;
+    const auto Tape = Media_Read("-f lavfi -i testsrc2=size=720x480:rate=30000/1001 -t 0.5 -target ntsc-dv", "dv");
+    Folder.File_Make("tape.dv", Dv_Stream_Change(Tape, [](size_t Number, Dv_Frame& Frame) {
+        // The date, the time and captions, which roll up.
+        const auto Packs = "\x62\xFF\xC5\x05\x24\x63\xFF\x80\xB0\xD4\x65"s + (Number ? "HI" : "\x14\x25") + "\x80\x80";
+        for (size_t Sequence = 0; Sequence < 10; Sequence++)
+            Frame.Bytes.replace(12000 * Sequence + 253, Packs.size(), Packs);
+    }));
+    const auto Path = [&](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
+    for (const std::string Extension : {"avi", "mov", "mkv", "mxf", "asf"})
+    {
+        const auto Name = "copy." + Extension;
+        const auto Command = "ffmpeg -nostdin -v error -i" + Path("tape.dv") + " -map 0:v -c copy" + Path(Name);
+        ASSERT_EQ(std::system(Command.c_str()), 0);
+        KeruloList_Handle List;
+        List.Names_Add(Folder.Path(Name));
+        const auto Field = [&](Stream_Kind Kind, const char16_t* Field_Name) {
+            return List.Field_By_Name(0, Kind, 0, Field_Name).Utf8_Encode();
+        };
+        EXPECT_EQ(Field(Stream_Kind::General, u"Recorded_Date"), "2024-05-05 14:30:00") << Name;
+        EXPECT_EQ(Field(Stream_Kind::Text, u"Format"), "EIA-608") << Name;
     }
 }
 

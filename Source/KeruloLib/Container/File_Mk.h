@@ -192,7 +192,6 @@ private:
     void Gap_End();
     void Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing = std::nullopt);
     void Tape_Sample_Begin(Mk_Track& Track, size_t Size);
-    void Tape_Duration_Set(const Mk_Track& Track);
 
     // The end
     void Track_Conclude(Mk_Track& Track);

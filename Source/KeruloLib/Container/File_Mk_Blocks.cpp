@@ -174,7 +174,7 @@ void File_Mk::Frame_Feed(Mk_Track& Track, size_t Size)
     if (Is_Taped)
         Tape_Sample_Begin(Track, Size);
     else
-        Parser.Sample_Begin(Track.Samples++);
+        Parser.Sample_Begin(Track.Samples++, {});
     if (Track.Compression == Compression_Header && !Track.Stripped_Header.empty())
     {
         auto Frame = Track.Stripped_Header;

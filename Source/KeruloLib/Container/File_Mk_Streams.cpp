@@ -1,5 +1,6 @@
 #include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Container/Wave_Format.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 
 #include <algorithm>
@@ -53,15 +54,13 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Stream_Field_Set(Track.Pos, Duration_Field, Duration, Field_Write::Replace);
         if (Track.Kind == Stream_Kind::Video && !Codec.empty())
             Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
-        if (Is_Taped)
-            Tape_Duration_Set(Track);
-        // Captions within the video.
-        for (size_t Text = 0; Text < Track.Parser->Stream_Count_Query(Stream_Kind::Text); Text++)
-        {
-            const auto Place = Stream_Create(Stream_Kind::Text);
-            Subparser_Stream_Merge(Track.Parser.get(), Place, Text);
-            Muxed_Stream_Describe(*this, Place, Track.Pos);
-        }
+        // The segment lasts as long as its longest track, which tells of a tape when its end is lost.
+        const double Lasts = Segment_Duration - static_cast<double>(Track.Time_First.value_or(0));
+        const bool Is_Lost = Track.Is_Damaged || Completeness.Is_Cut(Input_Size);
+        Dv_Length_Set(*this, Track.Pos, Track.Parser.get(),
+            Is_Lost ? Milliseconds(Lasts) / 1000 - Track.Parser->Frame_Seconds() : 0);
+        if (Track.Kind == Stream_Kind::Video)
+            Muxed_Streams_Merge(*this, *Track.Parser, Track.Pos);
     }
 
     if (Track.Kind == Stream_Kind::Video)

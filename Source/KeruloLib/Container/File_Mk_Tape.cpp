@@ -353,24 +353,8 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
         Track.Parser->Samples_End(Begin + Track.Parser->Frame_Seconds()); // unless others follow
         return;
     }
-    Track.Parser->Sample_Begin(Track.Samples++);
-    Track.Parser->Sample_Time_Set(Begin);
+    Track.Parser->Sample_Begin(Track.Samples++, Begin);
     Track.Place_Last = static_cast<double>(Span_Position());
     if (!Track.Frames_Placed++)
         Track.Place_First = Track.Place_Last;
-}
-
-/// The times of its own blocks tell how long a tape is, unless some at its end may be missing.
-void File_Mk::Tape_Duration_Set(const Mk_Track& Track)
-{
-    const bool Is_Promised = Segment_Duration > 0 && Time_Scale;
-    if (!Track.Time_First || (Is_Promised && (Track.Is_Damaged || Completeness.Is_Cut(Input_Size))))
-        return;
-    const double Duration = Track.Covered - Milliseconds(static_cast<double>(*Track.Time_First));
-    const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Track.Pos}, u"FrameCount_Speed").UInt64_Parse();
-    if (!Found)
-        return;
-    Stream_Field_Set(Track.Pos, Video_Duration, Text_String::Number_Make(Duration, 0), Field_Write::Replace);
-    const auto Frames = Track.Samples + Track.Parser->Frames_Missing();
-    Stream_Field_Set(Track.Pos, Video_FrameCount, std::max(Found, Frames), Field_Write::Replace);
 }

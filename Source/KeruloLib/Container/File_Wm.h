@@ -42,8 +42,8 @@ private:
         std::vector<uint64_t> Extension_Systems;
 
         std::optional<uint32_t> Time_First; ///< of presentation, in milliseconds
-        uint32_t Time_Last = 0;
-        uint32_t Last_Time = 0; ///< while the frame rate is examined
+        uint64_t Packet_Last = 0;           ///< that held something of it
+        uint32_t Last_Time = 0;             ///< while the frame rate is examined
         uint32_t Steps = 0;
         std::map<uint32_t, uint32_t> Step_Counts; ///< by their length
     };
@@ -67,7 +67,7 @@ private:
     void Stream_Conclude(Stream& Concluded);
     void Frame_Rate_Conclude(const Stream& Concluded);
     void Parser_Conclude(Stream& Concluded);
-    void Tape_Duration_Set(const Stream& Tape);
+    double Tape_Last_Begin(const Stream& Tape) const;
 
     // Metadata
     struct Tag_Value
@@ -106,4 +106,5 @@ private:
     uint32_t Packet_Size = UINT32_MAX;
     uint32_t Preroll = 0; ///< in milliseconds
     uint64_t Packets_Done = 0;
+    uint64_t Packet_Unread = 0; ///< the last one whose payloads are lost
 };

@@ -85,7 +85,10 @@ void File_Wm::Packet_Read()
     const auto Payload_Flags = Has_Several ? Buffer_Read_Int8() : 1;
     for (int Payload = Payload_Flags & 0x3F; Payload; Payload--)
         if (!Payload_Read(Property_Flags, Has_Several ? Payload_Flags >> 6 : 0, Padding))
+        {
+            Packet_Unread = Packets_Done;
             return; // the next one stands where it should
+        }
 
     const bool Is_Enough = Packets_Done >= Packets_Examined;
     if (std::ranges::none_of(
@@ -107,6 +110,7 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
     const auto Found = Streams.find(Number);
     auto* const Owner = Found == Streams.end() ? nullptr : &Found->second;
     uint32_t Object_Size = 0;
+    std::optional<double> Begin;
     if (Replicated_Size >= 8)
     {
         Object_Size = Buffer_Read_Int32LE();
@@ -119,7 +123,10 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
         else
             Buffer_Skip_Bytes(Extensions_Size);
         if (Owner && Owner->Kind == Stream_Kind::Video)
+        {
             Payload_Time_Keep(*Owner, Time);
+            Begin = (double{1} * Time - *Owner->Time_First) / 1000;
+        }
     }
     else
         Buffer_Skip_Bytes(Replicated_Size);
@@ -150,8 +157,9 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
     else
     {
         if (Object_Number != Owner->Object_Number)
-            Owner->Parser->Sample_Begin(Owner->Objects_Begun++);
+            Owner->Parser->Sample_Begin(Owner->Objects_Begun++, Begin);
         Owner->Object_Number = Object_Number;
+        Owner->Packet_Last = Packets_Done;
         Payload_Feed(*Owner, Size, Offset, Object_Size);
     }
     return true;
@@ -160,7 +168,6 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
 void File_Wm::Payload_Time_Keep(Stream& Owner, uint32_t Time)
 {
     Owner.Time_First = Owner.Time_First.value_or(Time);
-    Owner.Time_Last = Time;
     if (!Owner.Last_Time)
         Owner.Last_Time = Preroll;
     if (Time == Owner.Last_Time || Owner.Steps >= Steps_Examined)

@@ -1,6 +1,8 @@
 #include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Container/Wave_Format.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
+#include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -311,8 +313,11 @@ void File_Wm::Parser_Conclude(Stream& Concluded)
         for (const auto Field : {Video_Width, Video_Height, Video_PixelAspectRatio, Video_DisplayAspectRatio})
             Stream_Field_Erase(Pos, Field);
     Subparser_Stream_Merge(&Parser, {Concluded.Kind, Pos});
-    if (Is_Video && Parser.Frame_Seconds() > 0)
-        Tape_Duration_Set(Concluded);
+    if (Is_Video)
+    {
+        Dv_Length_Set(*this, Pos, &Parser, Tape_Last_Begin(Concluded));
+        Muxed_Streams_Merge(*this, Parser, Pos);
+    }
     if (Concluded.Kind == Stream_Kind::Audio)
         Audio_Resolution_Tidy(*this, Pos);
     // That of the header may say more.
@@ -320,17 +325,11 @@ void File_Wm::Parser_Conclude(Stream& Concluded)
         Stream_Field_Set(Pos, Video_Format_Profile, Profile, Replace);
 }
 
-/// The header tells how long the longest stream is, or nothing. A tape lasts as long as the times of its frames say,
-/// unless some at its end are missing.
-void File_Wm::Tape_Duration_Set(const Stream& Tape)
+/// The header tells how long the longest stream is, which counts for a tape when its end is lost.
+double File_Wm::Tape_Last_Begin(const Stream& Tape) const
 {
-    const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Tape.Pos}, u"FrameCount_Speed").UInt64_Parse();
-    if (!Found || !Tape.Time_First || Tape.Time_Last < *Tape.Time_First || Completeness.Is_Cut(Input_Size))
-        return;
-    const double Frame_Milliseconds = Tape.Parser->Frame_Seconds() * 1000;
-    const auto Frames =
-        static_cast<uint64_t>(std::llround((Tape.Time_Last - *Tape.Time_First) / Frame_Milliseconds)) + 1;
-    Stream_Field_Set(Tape.Pos, Video_Duration,
-        Text_String::Number_Make(static_cast<double>(Frames) * Frame_Milliseconds, 0), Replace);
-    Stream_Field_Set(Tape.Pos, Video_FrameCount, std::max(Found, Frames), Replace);
+    const double Duration = Stream_Field_Get(0, General_Duration).Float64_Parse();
+    if (!Tape.Time_First || (Packet_Unread <= Tape.Packet_Last && !Completeness.Is_Cut(Input_Size)))
+        return 0;
+    return (Duration + Preroll - *Tape.Time_First) / 1000 - Tape.Parser->Frame_Seconds();
 }

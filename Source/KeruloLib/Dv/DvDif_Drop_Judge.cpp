@@ -38,11 +38,20 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     if (Most >= 0 && Least <= Gap)
         Lost = std::clamp(Lost, Least, Most);
     const auto Count = static_cast<uint64_t>(std::min(Lost, 1e9));
-    Missing += Count;
     if (Count > std::min(Longest, Told_Most - Told))
+    {
+        Doubted += Count;
         return 0;
+    }
     Told += Count;
     return Count;
+}
+
+uint64_t DvDif_Drop_Judge::Lacking(const DvDif_System& System, double Last_Promised) const
+{
+    const double Length = Frame_Seconds(System);
+    const double Left = (Last_Promised + Length - Last_Begin.value_or(0)) / Length;
+    return Doubted + static_cast<uint64_t>(std::clamp(std::round(Left), 0.0, 1e9));
 }
 
 /// A container's clock may be off, or that of film: its steps are even then. But a capture that is too slow may drop

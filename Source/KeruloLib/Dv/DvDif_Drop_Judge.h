@@ -23,14 +23,17 @@ public:
     uint64_t Missing_Before(
         const DvDif_System& System, std::optional<double> Begin, const DvDif_Time_Record& Frame_Timecode = {});
 
+    /// Behind the end: the frames that are missing without having been told. They can't be believed, or the file ends
+    /// before them: the last one should begin then.
+    uint64_t Lacking(const DvDif_System& System, double Last_Promised) const;
+    /// That a frame lasts by the container's clock.
+    double Frame_Seconds(const DvDif_System& System) const;
+
     DvDif_Sample_Steps Steps;
     std::optional<double> End;     ///< of the track, as its container tells
     uint64_t Longest = UINT64_MAX; ///< more in one place can't be believed
-    uint64_t Missing = 0;          ///< in all, with those that can't be believed
 
 private:
-    double Frame_Seconds(const DvDif_System& System) const;
-
     // Of the last frame.
     std::optional<double> Last_Begin;
     DvDif_Time_Record Timecode;
@@ -39,5 +42,7 @@ private:
     double Late = 0;     ///< the last one
     double Earliest = 0; ///< that one came: 0 or less
     double Room = 0;     ///< in the gaps, but for what was told
-    uint64_t Told = 0;   ///< of those that are missing
+    // Of those that are missing.
+    uint64_t Told = 0;
+    uint64_t Doubted = 0;
 };

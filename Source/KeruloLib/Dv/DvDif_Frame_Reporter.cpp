@@ -43,6 +43,12 @@ void DvDif_Frame_Reporter::Frame_Lines_Add(const DvDif_Frame_Record& Judged, con
         Lines_03 += Line;
 }
 
+uint64_t DvDif_Frame_Reporter::Frames_Expected(const DvDif_System& System, double Last_Begin) const
+{
+    const uint64_t Found = Judge.Totals_Read().Frames;
+    return Found ? Found + Frames.Drops.Lacking(System, Last_Begin) : 0;
+}
+
 void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings& Settings)
 {
     Frames.Finish();

@@ -16,6 +16,7 @@ public:
     void Frame_Add(const DvDif_Frame_Record& Frame) { Frames.Add(Frame); }
     DvDif_Drop_Judge& Drops() { return Frames.Drops; }
     const DvDif_Drop_Judge& Drops() const { return Frames.Drops; }
+    uint64_t Frames_Expected(const DvDif_System& System, double Last_Begin) const;
     /// Behind the last frame: the totals, as an Event_DvDif_Totals and as fields of the parser's Video stream.
     void Finish(File__Analyze& Parser, const Analysis_Settings& Settings);
 

@@ -23,3 +23,8 @@ bool Dv_Track_Begin(File__Analyze* Parser, Records&& All, Order Place_Of, bool I
     }
     return Dv && Dv->Is_First_Track();
 }
+
+/// Behind the end of its parser: how many frames an analysed tape should have, and how long they last. Those are the
+/// frames that were found or dropped, and behind them the ones up to the last that the container promises, which should
+/// begin after so many seconds. A container that has set a larger number is right.
+void Dv_Length_Set(File__Analyze& Container, size_t Video_Pos, const File__Analyze* Parser, double Last_Begin = 0);

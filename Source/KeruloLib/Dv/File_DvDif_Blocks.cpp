@@ -595,7 +595,7 @@ size_t File_DvDif::Blocks_Find(std::span<const uint8_t> Bytes)
     return Bytes.size();
 }
 
-void File_DvDif::Sample_Begin(uint64_t Number)
+void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
 {
     if (Is_Finished())
         return;
@@ -609,10 +609,6 @@ void File_DvDif::Sample_Begin(uint64_t Number)
     Place = 0;
     Order_Lost = true;
     Gap_Open = false;
-}
-
-void File_DvDif::Sample_Time_Set(double Seconds)
-{
     Frame.Begin = Seconds;
     Reporter.Drops().Longest = Input_Size / Frame_Size_Least; // a gap that is longer than any tape here is damage
 }

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -64,14 +65,11 @@ public:
 
     // What a container asks the parser of a track.
 
-    /// What is fed from now on is this sample: one frame, whatever it holds. Without any data it was lost.
-    virtual void Sample_Begin(uint64_t /*Number*/) {}
-    /// When it begins, in seconds since the first sample of its track. So dropped frames are found.
-    virtual void Sample_Time_Set(double /*Seconds*/) {}
+    /// What is fed from now on is this sample: one frame, whatever it holds. Without any data it was lost. By the
+    /// seconds since the first sample of its track, where the container tells them, dropped frames are found.
+    virtual void Sample_Begin(uint64_t /*Number*/, std::optional<double> /*Seconds*/) {}
     /// Where the track ends; before it is finished.
     virtual void Samples_End(double /*Seconds*/) {}
-    /// Behind its end: the frames that were dropped.
-    virtual uint64_t Frames_Missing() const { return 0; }
     /// Whether all of the track is wanted, because the parser analyses or copies it. Otherwise the container may end
     /// when the track is described.
     virtual bool Is_All_Wanted() const { return false; }

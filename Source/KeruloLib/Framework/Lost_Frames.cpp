@@ -17,7 +17,7 @@ void Lost_Frames::Feed(File__Analyze& Container, File__Analyze& Parser, uint64_t
 {
     for (; Count; Count--)
     {
-        Parser.Sample_Begin(Number++);
+        Parser.Sample_Begin(Number++, {});
         const double Behind = Step * static_cast<double>(Count - 1);
         if (Behind + static_cast<double>(Is_Shortened ? Frame_Size : 1) > static_cast<double>(Kept.size()))
             continue;

@@ -5,6 +5,19 @@ Text_String Muxed_Text(size_t Video_Pos)
     return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
 }
 
+void Muxed_Streams_Merge(File__Analyze& Container, File__Analyze& Parser, size_t Video_Pos)
+{
+    if (Container.Stream_Field_Get(0, General_Recorded_Date).empty())
+        Container.Stream_Field_Set(0, General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
+    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
+        for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Kind); Pos++)
+        {
+            const auto Place = Container.Stream_Create(Kind);
+            Container.Subparser_Stream_Merge(&Parser, Place, Pos);
+            Muxed_Stream_Describe(Container, Place, Video_Pos);
+        }
+}
+
 void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Place Place, size_t Video_Pos)
 {
     const auto Get = [&](std::u16string_view Name) { return Parser.Stream_Field_Get_Named(Place, Name); };

@@ -7,5 +7,8 @@
 /// How they name the Video stream.
 Text_String Muxed_Text(size_t Video_Pos);
 
+/// Adds them from the parser of that Video stream, and the date that it found.
+void Muxed_Streams_Merge(File__Analyze& Container, File__Analyze& Parser, size_t Video_Pos);
+
 /// Says where the stream was found, and gives it what it shares with the Video stream.
 void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Place Place, size_t Video_Pos);

@@ -322,7 +322,7 @@ void File_Gxf::Media_Packet_Read()
     }
     if (Id == Ancillary_Track)
         Track_Parser_Make(Id); // a packet holds one form, and padding behind it
-    Track.Parser->Sample_Begin(Track.Packets++);
+    Track.Parser->Sample_Begin(Track.Packets++, {});
     Subparser_Feed_Rest(Track.Parser.get());
     if (Library_Settings::Get().ParseSpeed_Read() >= 1 || !Track.Parser->Is_Filled() || Track.Parser->Is_All_Wanted())
         return;
@@ -383,16 +383,6 @@ void File_Gxf::Streams_Conclude()
         // Nothing is left that tells how many frames there were.
         Completeness.Part_Lose();
     }
-    if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field)
-    {
-        const uint64_t Promised = (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1);
-        for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Video); Pos++)
-        {
-            const auto Found = Stream_Field_Get_Named({Stream_Kind::Video, Pos}, u"FrameCount_Speed").UInt64_Parse();
-            if (Found || (!Pos && Stream_Field_Get(Pos, Video_FrameCount).empty()))
-                Stream_Field_Set(Pos, Video_FrameCount, std::max(Promised, Found), Field_Write::Replace);
-        }
-    }
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));
 }
@@ -438,6 +428,11 @@ void File_Gxf::Track_Finish(size_t Id)
             return;
         Captions_Describe(Captions);
         Place = {Stream_Kind::Video, Stream_Count_Query(Stream_Kind::Video) - 1};
+        if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field &&
+            Stream_Field_Get(Place.Pos, Video_FrameCount).empty())
+            Stream_Field_Set(
+                Place.Pos, Video_FrameCount, (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1));
+        Dv_Length_Set(*this, Place.Pos, Track.Parser.get());
     }
     if (!Place)
         return;

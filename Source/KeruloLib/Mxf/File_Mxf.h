@@ -126,7 +126,6 @@ private:
     void Duration_Set(Stream_Place Place, const Mxf_Set& Description);
     const Text_String& Address_Resolve(const Text_String& Address);
     void External_Conclude(const Mxf_Set& Descriptor, const std::vector<const Mxf_Set*>& Tracks);
-    void Muxed_Streams_Conclude(const Essence& Track);
     void Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Place Place);
     void Preface_Conclude();
     void Commercial_Name_Conclude();

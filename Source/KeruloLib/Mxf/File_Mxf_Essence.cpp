@@ -96,7 +96,7 @@ void File_Mxf::Essence_Begin()
     }
     const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, File_DvDif::Block_Size);
     if (!Track.Is_Clip && !Is_Cut_Off)
-        Track.Parser->Sample_Begin(Track.Elements - 1);
+        Track.Parser->Sample_Begin(Track.Elements - 1, {});
 }
 
 /// Hands on what the buffer holds of an element; the rest of it comes with the next buffers.

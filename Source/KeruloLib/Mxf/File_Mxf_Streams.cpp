@@ -1,5 +1,5 @@
 #include "KeruloLib/Dv/DvDif_Text.h"
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Dv/Media_File.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
@@ -220,6 +220,8 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     if (Stream_Field_Get_Named(Place, u"Format").empty())
         Stream_Field_Set_Named(Place, u"Format", Track.Format);
     Duration_Set(Place, Description);
+    if (Track.Is_Dv)
+        Dv_Length_Set(*this, Track.Pos, Parser);
     const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Track.Elements > 1;
     if ((Track.Is_Dv || Is_Constant) && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
@@ -229,38 +231,21 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
                 Text_String::Number_Make(static_cast<double>(Track.Size) * 8 / Frames * Description.Edit_Rate, 0));
     }
     if (Track.Kind == Stream_Kind::Video && Parser)
-        Muxed_Streams_Conclude(Track);
+        Muxed_Streams_Merge(*this, *Parser, Track.Pos);
 }
 
-/// As the track promises it, which may be more than there is, or less when a recording was interrupted.
+/// As the track promises it, which may be more than there is.
 void File_Mxf::Duration_Set(Stream_Place Place, const Mxf_Set& Description)
 {
     const auto [Kind, Pos] = Place;
     const auto* const Sequence = Set_Find(Description.Link);
     const bool Is_Known = Sequence && Sequence->Duration != Mxf_Set::Duration_Unknown;
-    auto Duration = Is_Known ? Sequence->Duration : 0;
-    if (Kind == Stream_Kind::Video)
-        Duration = std::max(Duration, Stream_Field_Get_Named(Place, u"FrameCount_Speed").UInt64_Parse());
+    const auto Duration = Is_Known ? Sequence->Duration : 0;
     if (Duration && Kind == Stream_Kind::Video)
         Stream_Field_Set(Pos, Video_FrameCount, Duration, Replace);
     if (Duration && Description.Edit_Rate > 0)
         Stream_Field_Set(Place, Generic_Field::Duration,
             Text_String::Number_Make(static_cast<double>(Duration) * 1000 / Description.Edit_Rate, 0), Replace);
-}
-
-/// The audio of DV, and captions.
-void File_Mxf::Muxed_Streams_Conclude(const Essence& Track)
-{
-    auto* const Parser = Track.Parser.get();
-    if (Track.Is_Dv && Stream_Field_Get(0, General_Recorded_Date).empty())
-        Stream_Field_Set(0, General_Recorded_Date, Parser->Stream_Field_Get(0, General_Recorded_Date));
-    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
-        for (size_t Parser_Pos = 0; Parser_Pos < Parser->Stream_Count_Query(Kind); Parser_Pos++)
-        {
-            const auto Place = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, Place, Parser_Pos);
-            Muxed_Stream_Describe(*this, Place, Track.Pos);
-        }
 }
 
 /// Adds what the stream itself doesn't tell.

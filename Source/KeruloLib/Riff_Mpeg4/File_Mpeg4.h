@@ -38,7 +38,6 @@ private:
         Mpeg4_Sample_Table Samples;
         // Of a tape, while its samples are read.
         Mpeg4_Sample_Times Times;
-        uint64_t Samples_Begun = 0;
         uint64_t Samples_Passed = 0; ///< with those that weren't read
         uint64_t Samples_Count = 0;
         uint64_t Samples_Empty = 0; ///< of them those at the end
@@ -278,7 +277,6 @@ private:
     void Stream_Merge(File__Analyze* Parser, Stream_Place Place);
     void Delays_To_Video_Correct();
     void Delay_Keep(size_t Video_Pos, const Text_String& Delay);
-    void Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos);
     void Encoder_Vendor_Set();
     void Commercial_Name_Set();
 

@@ -33,9 +33,6 @@ void File_Mpeg4::Streams_Conclude()
             Track_File_Merge(Track);
     }
     Delays_To_Video_Correct();
-    if (Dv_Found)
-        Frame_Count_Raise(
-            Stream_Current().Pos, Stream_Field_Get_Named(Stream_Current(), u"FrameCount_Speed").UInt64_Parse());
     Tracks.clear();
 
     if (Dv_Found)
@@ -74,7 +71,7 @@ void File_Mpeg4::Track_Merge(const Track_Record& Track)
     }
     Stream_Merge(Parser, Track.Target);
     if (Track.Target.Kind == Stream_Kind::Video)
-        Muxed_Streams_Merge(Parser, Track.Target.Pos);
+        Muxed_Streams_Merge(*this, *Parser, Track.Target.Pos);
 }
 
 void File_Mpeg4::Stream_Merge(File__Analyze* Parser, Stream_Place Place)
@@ -132,17 +129,6 @@ void File_Mpeg4::Delay_Keep(size_t Video_Pos, const Text_String& Delay)
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)
             if (Stream_Field_Get_Named({Kind, Pos}, u"MuxingMode_MoreInfo") == Muxed_Text(Video_Pos))
                 Stream_Field_Set_Named({Kind, Pos}, u"Delay", Current_Delay, Replace);
-}
-
-void File_Mpeg4::Muxed_Streams_Merge(File__Analyze* Parser, size_t Video_Pos)
-{
-    for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
-        for (size_t Pos = 0; Pos < Parser->Stream_Count_Query(Kind); Pos++)
-        {
-            const auto Muxed = Stream_Create(Kind);
-            Subparser_Stream_Merge(Parser, Muxed, Pos);
-            Muxed_Stream_Describe(*this, Muxed, Video_Pos);
-        }
 }
 
 void File_Mpeg4::Encoder_Vendor_Set()

@@ -144,16 +144,15 @@ void File_Mpeg4::Samples_Map()
     Completeness.Reach_Tell(Sample_Map.Highest_End());
 }
 
-/// The frames that there should be: those that were dropped too, and those that the file lacks.
+/// Samples without data at the end of a track are frames that were dropped, unless the file ends before them.
 void File_Mpeg4::Tape_Conclude(Track_Record& Track)
 {
-    const auto Passed = Track.Samples_Passed + Track.Samples_Empty;
-    const auto Left = Track.Samples_Count - std::min(Track.Samples_Count, Passed);
-    if (Track.Times.Are_Known() && Track.Samples_Empty && !Left)
+    const bool Is_Timed = Track.Times.Are_Known() && Track.Samples_Count;
+    const double Last_Begin = Is_Timed ? Track.Times.Seconds_At(Track.Samples_Count - 1) : 0;
+    if (Is_Timed && Track.Samples_Empty && Track.Samples_Passed + Track.Samples_Empty >= Track.Samples_Count)
         Track.Parser->Samples_End(Track.Times.Seconds_At(Track.Samples_Count));
     Track.Parser->Parse_Finish();
-    if (const auto Missing = Track.Parser->Frames_Missing())
-        Frame_Count_Raise(Track.Stream.Pos, Track.Samples_Begun + Missing + Left);
+    Dv_Length_Set(*this, Track.Stream.Pos, Track.Parser.get(), Last_Begin);
 }
 
 /// Within the media data an element is a sample, or what lies between two of them.
@@ -179,10 +178,8 @@ void File_Mpeg4::Sample_Read()
         Track.Parser.reset();
     Track_Data_Begin(Track);
     if (Track.Parser)
-        Track.Parser->Sample_Begin(Number);
-    if (Track.Parser && Track.Times.Are_Known())
-        Track.Parser->Sample_Time_Set(Track.Times.Seconds_At(Number));
-    Track.Samples_Begun++;
+        Track.Parser->Sample_Begin(
+            Number, Track.Times.Are_Known() ? std::optional(Track.Times.Seconds_At(Number)) : std::nullopt);
     Track.Samples_Passed = Number + 1;
     Subparser_Feed_Rest(Track.Parser.get());
     if (!Track.Parser || Track.Parser->Is_Finished())

@@ -30,7 +30,6 @@ struct Riff_Stream_Record
     // Chunks met in the movie data, and chunks listed by the indexes.
     uint64_t Packet_Count = 0;
     uint64_t Packet_Size = 0;
-    uint64_t Packets_Empty = 0;
     uint64_t Index_Count = 0;
     uint64_t Index_Size = 0;
     uint64_t Index_First = UINT64_MAX; ///< offsets of the first and the last one, to see how streams interleave
@@ -161,6 +160,7 @@ private:
     static size_t Stream_Number(uint64_t Code); ///< the two digits that begin the code of its chunks, or Text_None
     Riff_Stream_Record* Stream_Find(uint64_t Code) { return Stream_Numbered(Stream_Number(Code)); }
     void Index_Early_Read();
+    static void Sample_Steps_Tell(const Riff_Stream_Record& Stream);
     void Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, uint64_t Size);
     void Idx1_Read();
     void Indx_Read();
@@ -259,14 +259,13 @@ private:
 
     // ---- The end
 
+    double Tape_Last_Begin(const Riff_Stream_Record& Stream) const;
     void Fillers_Conclude(Riff_Stream_Record& Stream);
     void Parser_Conclude(Riff_Stream_Record& Stream);
     void Video_Conclude(Riff_Stream_Record& Stream);
     void Audio_Conclude(Riff_Stream_Record& Stream);
-    void Muxed_Streams_Conclude(Riff_Stream_Record& Stream);
     void Duration_Conclude(const Riff_Stream_Record& Stream);
     uint64_t Audio_Samples_Estimate(const Riff_Stream_Record& Stream) const;
-    void Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed);
     void Interleave_Conclude(const Riff_Stream_Record& Stream);
     void Commercial_Name_Conclude();
 };

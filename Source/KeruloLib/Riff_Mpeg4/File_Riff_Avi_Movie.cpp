@@ -43,11 +43,17 @@ bool File_Riff::Saved_Position_Wanted()
     for (auto& Stream : Stream_Records)
     {
         std::ranges::sort(Stream.Chunks_Repeated);
-        if (auto* const Dv = dynamic_cast<File_DvDif*>(Stream.Parser.get()))
-            Dv->Sample_Steps_Set(Sample_Steps_Of(Stream.Frame_Chunks, Stream.Chunk_Seconds()));
+        Sample_Steps_Tell(Stream);
     }
     Indexes_First = false;
     return true;
+}
+
+/// The indexes tell a tape how its frames follow one another.
+void File_Riff::Sample_Steps_Tell(const Riff_Stream_Record& Stream)
+{
+    if (auto* const Dv = dynamic_cast<File_DvDif*>(Stream.Parser.get()))
+        Dv->Sample_Steps_Set(Sample_Steps_Of(Stream.Frame_Chunks, Stream.Chunk_Seconds()));
 }
 
 size_t File_Riff::Stream_Number(uint64_t Code)
@@ -117,13 +123,9 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
         Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos);
     const auto Begin = [&](uint64_t Sample) { return static_cast<double>(Sample) * Stream.Chunk_Seconds(); };
     if (Payload_Left())
-    {
-        Stream.Parser->Sample_Begin(Number);
-        Stream.Parser->Sample_Time_Set(Begin(Number));
-    }
+        Stream.Parser->Sample_Begin(Number, Begin(Number));
     const uint64_t Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position()).size();
     Stream.Packet_Count += Repeated;
-    Stream.Packets_Empty += Repeated + !Payload_Left();
     // Unless others follow they are the last ones. Shorter than a frame, they only fill the time of the one before.
     if ((Repeated || !Payload_Left()) && Begin(1) > 0.75 * Stream.Parser->Frame_Seconds())
         Stream.Parser->Samples_End(Begin(Stream.Packet_Count));
@@ -221,20 +223,18 @@ void File_Riff::Index_Early_Read()
 
 void File_Riff::Index_Entry_Add(Riff_Stream_Record& Stream, uint64_t Position, uint64_t Size)
 {
-    if (Indexes_First)
+    if (Indexes_First || !Indexes_Sought)
     {
         const bool Is_Repeated = std::exchange(Stream.Index_Latest, Position) == Position;
         if (Is_Repeated)
             Stream.Chunks_Repeated.push_back(Position);
         if (!Size || Is_Repeated)
-        {
             Stream.Chunks_Latest++;
-            return;
-        }
-        if (const auto Lasted = std::exchange(Stream.Chunks_Latest, 1))
+        else if (const auto Lasted = std::exchange(Stream.Chunks_Latest, 1))
             Mpeg4_Sample_Table::Value_Add(Stream.Frame_Chunks, 1, Lasted);
-        return;
     }
+    if (Indexes_First)
+        return;
     Stream.Index_Count++;
     Stream.Index_Size += Size;
     Stream.Index_First = std::min(Stream.Index_First, Position);

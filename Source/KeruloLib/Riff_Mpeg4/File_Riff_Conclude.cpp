@@ -1,5 +1,5 @@
 #include "KeruloLib/Container/Wave_Format.h"
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
@@ -24,9 +24,9 @@ void File_Riff::Streams_Conclude()
         {
             Stream.Parser->Finish_Held = false;
             Stream.Parser->Parse_Finish();
-            Fillers_Conclude(Stream);
         }
         const auto Listed = Stream.Index_Count;
+        const double Last_Begin = Stream.Is_Dv ? Tape_Last_Begin(Stream) : 0;
         if (Stream.Index_Count < Stream.Packet_Count)
         {
             // The capture was interrupted, or the file was cut short.
@@ -35,6 +35,8 @@ void File_Riff::Streams_Conclude()
         }
         if (Stream.Index_Size)
             Stream_Field_Set({Stream.Kind, Stream.Pos}, Generic_Field::StreamSize, Stream.Index_Size);
+        if (Stream.Is_Dv)
+            Fillers_Conclude(Stream);
         if (Stream.Parser)
             Parser_Conclude(Stream);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
@@ -42,6 +44,8 @@ void File_Riff::Streams_Conclude()
         if (Stream.Index_Count &&
             ((Listed && !Completeness.Is_Cut(Input_Size)) || Stream_Field_Get(Stream.Pos, Duration).empty()))
             Duration_Conclude(Stream);
+        if (Stream.Is_Dv)
+            Dv_Length_Set(*this, Stream.Pos, Stream.Parser.get(), Last_Begin);
         // Without pictures there is no number of frames that could confirm the length of the sound.
         if (Stream.Kind == Stream_Kind::Audio && !Stream_Count_Query(Stream_Kind::Video) && Stream.Frame_Rate > 0 &&
             Stream.Length && Stream_Field_Get(Stream.Pos, Audio_Duration).empty())
@@ -51,9 +55,7 @@ void File_Riff::Streams_Conclude()
             Stream_Field_Get(Stream.Pos, Audio_Format) == u"ADPCM")
             Audio_Rate_Check(Stream.Pos, Stream.Index_Size); // many writers get its byte rate wrong
         if (Stream.Parser && Stream.Kind == Stream_Kind::Video)
-            Muxed_Streams_Conclude(Stream);
-        if (Stream.Kind == Stream_Kind::Video)
-            Frame_Count_Conclude(Stream, Listed);
+            Muxed_Streams_Merge(*this, *Stream.Parser, Stream.Pos);
         if (Stream.Index_Count && Stream.Kind == Stream_Kind::Audio)
             Interleave_Conclude(Stream);
     }
@@ -76,24 +78,35 @@ void File_Riff::Streams_Conclude()
     Commercial_Name_Conclude();
 }
 
-/// Where some chunks only fill the time of a frame, what counts chunks is made to count frames.
+/// When the last chunk should begin. Several places tell how many there should be, and one of them alone may be
+/// damaged, old, or that of the first part of the file. 0 when all are there.
+double File_Riff::Tape_Last_Begin(const Riff_Stream_Record& Stream) const
+{
+    // Who can't go back to the header leaves a number there that no recording has.
+    constexpr uint64_t Length_Maximum = 10000000;
+    const uint64_t Length = Stream.Length <= Length_Maximum ? Stream.Length : 0;
+    // An index that was lost with its chunks confirms nothing.
+    const uint64_t Listed = Stream.Index_Count > Stream.Packet_Count ? Stream.Index_Count : 0;
+    std::array Promised = {Length, uint64_t{Avih_Total_Frames}, uint64_t{Dmlh_Total_Frames}, Listed,
+        Stream.Super_Index_Length, Stream.Packet_Count};
+    std::ranges::sort(Promised, std::greater());
+    const auto Confirmed = std::ranges::adjacent_find(Promised);
+    const auto Told = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();
+    return Told > Stream.Packet_Count ? static_cast<double>(Told - 1) * Stream.Chunk_Seconds() : 0;
+}
+
+/// In copies from another container some chunks only fill the time of a frame: then what counts chunks is made to count
+/// frames.
 void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
 {
-    const auto Fillers = Stream.Packets_Empty - std::min(Stream.Packets_Empty, Stream.Parser->Frames_Missing());
-    if (!Fillers || !Stream.Is_Dv)
+    constexpr double Clock_Error = 0.05;
+    Sample_Steps_Tell(Stream);
+    const double Frame_Seconds = dynamic_cast<const File_DvDif&>(*Stream.Parser).Sample_Seconds();
+    const double Frames_Per_Chunk = Stream.Chunk_Seconds() / Frame_Seconds;
+    if (Frames_Per_Chunk > 1 - Clock_Error)
         return;
-    const double Frames_Per_Chunk = 1 - static_cast<double>(Fillers) / static_cast<double>(Stream.Packet_Count);
-    const auto Frames_Count = [Frames_Per_Chunk](auto& Count) {
-        Count = static_cast<std::remove_reference_t<decltype(Count)>>(std::round(Count * Frames_Per_Chunk));
-    };
-    Frames_Count(Stream.Length);
-    Frames_Count(Stream.Packet_Count);
-    Frames_Count(Stream.Index_Count);
-    Frames_Count(Stream.Super_Index_Length);
-    Frames_Count(Avih_Total_Frames);
-    Frames_Count(Dmlh_Total_Frames);
-    Avih_Frame_Rate *= Frames_Per_Chunk;
-    Stream_Field_Set(Stream.Pos, Video_FrameRate, 1 / Stream.Parser->Frame_Seconds(), Field_Write::Replace);
+    Stream.Index_Count = static_cast<uint64_t>(std::llround(Stream.Index_Count * Frames_Per_Chunk));
+    Stream_Field_Set(Stream.Pos, Video_FrameRate, 1 / Frame_Seconds, Field_Write::Replace);
 }
 
 /// Adds what the stream's parser found, and what only the container knows of it.
@@ -141,24 +154,6 @@ void File_Riff::Video_Conclude(Riff_Stream_Record& Stream)
             Stream_Field_Set(Pos, Video_Codec_Settings, u"Packed Bitstream");
         }
         Stream_Field_Set(Pos, Video_Codec_Settings_PacketBitStream, Is_Packed ? u"Yes" : u"No");
-    }
-}
-
-/// The audio within the data of a DV stream, and the captions within other pictures, get streams of their own.
-void File_Riff::Muxed_Streams_Conclude(Riff_Stream_Record& Stream)
-{
-    auto& Parser = *Stream.Parser;
-    const bool Is_Dv_Stream = Stream_Field_Get(Stream.Pos, Video_Format) == u"DV";
-    if (Is_Dv_Stream && Stream_Field_Get(General_Recorded_Date).empty())
-        Stream_Field_Set(General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
-
-    const auto Kind = Is_Dv_Stream ? Stream_Kind::Audio : Stream_Kind::Text;
-    const auto Count = Parser.Stream_Count_Query(Kind);
-    for (size_t Child_Pos = 0; Child_Pos < Count; Child_Pos++)
-    {
-        const auto Place = Stream_Create(Kind);
-        Subparser_Stream_Merge(&Parser, Place, Child_Pos);
-        Muxed_Stream_Describe(*this, Place, Stream.Pos);
     }
 }
 
@@ -222,27 +217,6 @@ uint64_t File_Riff::Audio_Samples_Estimate(const Riff_Stream_Record& Stream) con
     const double Duration = Sampling_Rate > 0 ? Estimate * 1000.0 / Sampling_Rate : 0;
     const double Video_Length = Avih_Frame_Rate > 0 ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : 0;
     return Duration > 0.1 * Video_Length && Duration < 1.1 * Video_Length ? 0 : Estimate;
-}
-
-/// Where every frame was looked at, the number of them that the file should hold shows whether some are missing.
-/// Several places tell it, and one of them alone may be damaged, old, or that of the first part of the file.
-void File_Riff::Frame_Count_Conclude(const Riff_Stream_Record& Stream, uint64_t Listed)
-{
-    const auto Found = Stream_Field_Get_Named({Stream.Kind, Stream.Pos}, u"FrameCount_Speed").UInt64_Parse();
-    if (!Found)
-        return;
-    // Who can't go back to the header leaves a number there that no recording has.
-    constexpr uint64_t Length_Maximum = 10000000;
-    const uint64_t Length = Stream.Length <= Length_Maximum ? Stream.Length : 0;
-    // An index that was lost with its frames confirms nothing.
-    if (Listed <= Found)
-        Listed = 0;
-    std::array Promised = {
-        Length, uint64_t{Avih_Total_Frames}, uint64_t{Dmlh_Total_Frames}, Listed, Stream.Super_Index_Length, Found};
-    std::ranges::sort(Promised, std::greater());
-    const auto Confirmed = std::ranges::adjacent_find(Promised);
-    const auto Frames = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();
-    Stream_Field_Set(Stream.Pos, Video_FrameCount, std::max(Frames, Found), Field_Write::Replace);
 }
 
 /// How much video there is to a chunk of audio, and how much audio comes before the video.

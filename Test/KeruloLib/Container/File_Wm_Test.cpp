@@ -217,14 +217,21 @@ TEST(File_Wm, Analyses_Dv)
         for (const auto* const Speed : {u"0", u"1"})
             EXPECT_EQ(Dv_Analysis<File_Wm>(Asf, Way, u"1", Speed).Events, Raw.Events);
 
-    // Lost packets cost the frames that they held, which is told, and no others.
+    // A frame whose packets are lost has its row, and the others keep theirs.
     auto Damaged = Asf;
     const size_t Packets = Asf.find(Guid(0x75B22636, 0x668E, 0x11CF).substr(0, 8)) + 50;
     for (size_t Lost = 500; Lost < 620; Lost++)
         Damaged.replace(Packets + Lost * 3200, 20, 20, '\0');
     const Dv_Analysis<File_Wm> Found(Damaged);
-    EXPECT_EQ(std::ranges::count(Found.Events, '\n'), 24);
-    Lines_Expect(Found.Fields, {"Video 0 FrameCount=25", "Video 0 FrameCount_Speed=24"});
+    EXPECT_EQ(std::ranges::count(Found.Events, '\n'), 25);
+    Lines_Expect(Found.Fields, {"Video 0 FrameCount=25", "Video 0 FrameCount_Speed=25"});
+
+    // A copy that broke off may have been made as large as the whole beforehand.
+    Damaged = Asf;
+    std::ranges::fill(Damaged.begin() + static_cast<ptrdiff_t>(Asf.size() / 2), Damaged.end(), '\0');
+    const Dv_Analysis<File_Wm> Half(Damaged);
+    EXPECT_LT(std::ranges::count(Half.Events, '\n'), 14);
+    Lines_Expect(Half.Fields, {"Video 0 FrameCount=25"});
 }
 
 TEST(File_Wm, Describes_Codecs_Like_Their_Own_Files)

@@ -51,6 +51,14 @@ TEST(File_Riff_Dv_Described, Written_By_Ffmpeg)
     const Dv_Analysis<File_Riff> Avi(File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "avi")));
     EXPECT_EQ(std::ranges::count(Avi.Events, '\n'), 25);
     EXPECT_EQ(Avi.Events, Raw.Events);
+
+    // Behind each frame of a movie it puts an empty chunk.
+    const auto Movie = Media_Make("-i '" + Dv.native() + "' -c copy", "mov");
+    const auto Copy = File_Read(Media_Make("-i '" + Movie.native() + "' -c copy", "avi"));
+    for (const auto* const Frames_On : {u"0", u"1"})
+        for (const auto* const Speed : {u"0", u"1"})
+            Lines_Expect(Dv_Analysis<File_Riff>(Copy, {65536}, Frames_On, Speed).Fields,
+                {"Video 0 FrameCount=25", "Video 0 Duration=1000", "Video 0 FrameRate=25.000"});
 }
 
 /// In the bitmap header; what the stream's header calls the handler says nothing.
