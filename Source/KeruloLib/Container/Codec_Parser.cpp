@@ -8,11 +8,6 @@
 
 #include <algorithm>
 
-namespace
-{
-constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
-}
-
 std::unique_ptr<File__Analyze> Codec_Parser_Make(
     File__Analyze& Container, Stream_Place Place, const Text_String& Format, const Text_String& Codec)
 {
@@ -96,25 +91,4 @@ std::unique_ptr<File__Analyze> Bitmap_Parser_Make(File__Analyze& Container, size
         return Parser;
     Container.Subparser_Stream_Merge(Vc1, {Stream_Kind::Video, Pos});
     return nullptr;
-}
-
-bool Is_Dv_Frame_Size(uint64_t Size)
-{
-    constexpr uint64_t Dif_Channels_Max = 4;
-    return std::ranges::any_of(std::initializer_list<uint64_t>{10, 12}, [Size](uint64_t Sequences) {
-        const auto Channel_Size = Sequences * Sequence_Size;
-        return Size && Size % Channel_Size == 0 && Size / Channel_Size <= Dif_Channels_Max;
-    });
-}
-
-bool Is_Dv_Frame(std::span<const uint8_t> Begin, uint64_t Size)
-{
-    if (!Is_Dv_Frame_Size(Size))
-        return false;
-    // A damaged frame lacks some of the headers that its sequences begin with.
-    size_t Sequence = 0;
-    size_t Fitting = 0;
-    for (; Begin.size() >= Sequence * Sequence_Size + File_DvDif::Block_Size; Sequence++)
-        Fitting += File_DvDif::Block_Fits(&Begin[Sequence * Sequence_Size], Sequence * DvDif_System::Sequence_Blocks);
-    return Fitting * 2 > Sequence;
 }

@@ -1,5 +1,5 @@
 #include "KeruloLib/Container/File_Mk.h"
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/DvDif_Layout.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
 
 #include <algorithm>
@@ -10,9 +10,8 @@
 namespace
 {
 constexpr size_t Id_Size = 4;
-constexpr size_t Header_Maximum = 32;                               ///< of a group and its block
-constexpr size_t Frame_Begin_Size = 2 * File_DvDif::Block_Size + 3; ///< shows that it is one of DV
-constexpr size_t Lookahead = Header_Maximum + Frame_Begin_Size;
+constexpr size_t Header_Maximum = 32; ///< of a group and its block
+constexpr size_t Lookahead = Header_Maximum + DvDif_Blocks_Follow_Size;
 constexpr uint64_t Block_Maximum = 1024 * 1024; ///< where chance may have made its size
 constexpr uint64_t Numbers_Usual = 8;           ///< of tracks, whose entries may be lost
 
@@ -42,9 +41,7 @@ std::string_view From(std::string_view Bytes, uint64_t Offset)
 bool Dv_Begins(std::string_view Bytes)
 {
     const auto* const Block = reinterpret_cast<const uint8_t*>(Bytes.data());
-    return Bytes.size() >= Frame_Begin_Size && File_DvDif::Block_Fits(Block, 0) &&
-           File_DvDif::Block_Fits(Block + File_DvDif::Block_Size, 1) &&
-           File_DvDif::Block_Fits(Block + 2 * File_DvDif::Block_Size, 2);
+    return Bytes.size() >= DvDif_Blocks_Follow_Size && DvDif_Sequence_Begins(Block) && !DvDif_Position(Block);
 }
 }
 
@@ -302,12 +299,11 @@ void File_Mk::Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing)
 {
     if (Gap.Is_Empty())
         return;
-    constexpr double Overhead = 1.06;     // sound of the usual kind
-    constexpr double Step_Least = 100000; // no frame of DV is smaller
+    constexpr double Overhead = 1.06; // sound of the usual kind
     double Step = Overhead * static_cast<double>(Track.Frame_Size);
     if (Track.Frames_Placed > 1)
         Step = (Track.Place_Last - Track.Place_First) / static_cast<double>(Track.Frames_Placed - 1);
-    Step = std::max(Step, Step_Least);
+    Step = std::max(Step, double{DvDif_Frame_Smallest});
     if (!Track.Frames_Placed)
     {
         Track.Place_First = Gap_Begin;

@@ -39,7 +39,7 @@ size_t DvDif_Block_Reader::Video_Read(const uint8_t* Blocks, std::span<const uin
     size_t Count = 0;
     for (; Count < Ids.size(); Count++)
     {
-        const auto Id = DvDif_Id_Read(Blocks + Count * DvDif_Block_Size);
+        const auto Id = DvDif_Id_Read(Blocks + Count * DvDif_System::Block_Size);
         if ((Id ^ Ids[Count]) & DvDif_Id_Place_Bits)
             break;
         if ((Id & 0x0F) == Arb)

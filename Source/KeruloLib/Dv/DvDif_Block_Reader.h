@@ -1,28 +1,8 @@
 #pragma once
 
+#include "KeruloLib/Dv/DvDif_Layout.h"
 #include "KeruloLib/Dv/DvDif_Records.h"
 #include "KeruloLib/Dv/DvDif_System_Finder.h"
-#include "KeruloLib/Framework/Byte_Numbers.h"
-
-#include <span>
-
-enum DvDif_Section : uint8_t
-{
-    Section_Header,
-    Section_Subcode,
-    Section_Vaux,
-    Section_Audio,
-    Section_Video,
-};
-
-inline constexpr size_t DvDif_Block_Size = 80;
-inline constexpr uint32_t DvDif_Id_Place_Bits = 0xFF00E0; ///< the section and the block's number within it
-
-/// The three bytes of a block's ID, and above them the one behind it, which has the STA of a video block.
-inline uint32_t DvDif_Id_Read(const uint8_t* Block)
-{
-    return static_cast<uint32_t>(Integer_LE<4>(Block));
-}
 
 /// Puts what the blocks of a frame say into its record, and what tells the system of the tape into its finder.
 class DvDif_Block_Reader

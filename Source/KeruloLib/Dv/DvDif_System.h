@@ -9,9 +9,11 @@
 struct DvDif_System
 {
     static constexpr uint8_t Signal_Unknown = 255;
+    static constexpr size_t Block_Size = 80;
     static constexpr size_t Sequence_Blocks = 150;
     static constexpr size_t Sequence_Video_Blocks = 135;
     static constexpr size_t Sequence_Audio_Blocks = 9;
+    static constexpr size_t Sequence_Size = Sequence_Blocks * Block_Size;
 
     bool Is_50;           ///< 625/50, else 525/60
     uint8_t Signal;       ///< STYPE of the source packs
@@ -23,7 +25,19 @@ struct DvDif_System
 
     constexpr size_t Sequences() const { return Is_50 ? 12 : 10; } ///< of one DIF channel
     constexpr size_t Frame_Blocks() const { return Dif_Channels * Sequences() * Sequence_Blocks; }
+    constexpr size_t Frame_Size() const { return Frame_Blocks() * Block_Size; }
     constexpr size_t Video_Blocks() const { return Dif_Channels * Sequences() * Sequence_Video_Blocks; }
+    /// Of a block, by the second byte of its ID. The four of 1080 lines are two pairs told apart by FSP; with 720 lines
+    /// they are two pictures.
+    constexpr size_t Dif_Channel(uint8_t Id) const
+    {
+        return (Id >> 3 & 1) + (Dif_Channels == 4 && !(Id & 0x04) ? 2 : 0);
+    }
+    /// How many blocks of a frame stand before the one at that place of its DIF sequence.
+    constexpr size_t Position(uint8_t Id, size_t Place) const
+    {
+        return (Dif_Channel(Id) * Sequences() + (Id >> 4)) * Sequence_Blocks + Place;
+    }
     /// An audio channel has half of the sequences of a DIF channel.
     constexpr size_t Audio_Sequences() const { return Sequences() / 2; }
     constexpr size_t Audio_Blocks() const { return Audio_Sequences() * Sequence_Audio_Blocks; }

@@ -13,7 +13,7 @@ constexpr size_t In_Order_Needed_Inside = 3; ///< when a container says that it 
 
 File_DvDif::File_DvDif()
 {
-    Fed_Block_Size = Block_Size;
+    Fed_Block_Size = DvDif_System::Block_Size;
 }
 
 File_DvDif::~File_DvDif() = default;

@@ -29,9 +29,6 @@ struct Stts_Range
 class File_DvDif : public File__Analyze
 {
 public:
-    static constexpr size_t Block_Size = DvDif_Block_Size;
-    static constexpr size_t Sequence_Size = DvDif_System::Sequence_Blocks * Block_Size;
-
     File_DvDif();
     ~File_DvDif() override;
 
@@ -62,12 +59,6 @@ public:
     void Track_Begin(std::span<const Track_Place> Tracks, bool Is_Listed);
     bool Is_Track_Begun() const { return Track_Begun; }
     bool Is_First_Track() const { return Track_First; }
-
-    /// Whether a block may stand at that place of a frame.
-    static bool Block_Fits(const uint8_t* Block, uint64_t Number);
-    /// Where DV begins in foreign bytes: some blocks that follow one another. The number of bytes when it doesn't.
-    static size_t Blocks_Find(std::span<const uint8_t> Bytes);
-    static constexpr size_t Blocks_Find_Size = 3 * Block_Size; ///< such blocks take no more
 
     /// Of a container's first Video stream, once its bit rate is known.
     static void Bit_Rate_Tidy(File__Analyze& Container);
@@ -100,8 +91,6 @@ private:
     bool Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const;
     const uint8_t* Gap_Search(const uint8_t* Byte, const uint8_t* End);
     void Gap_End(uint64_t Position);
-    size_t Dif_Channel(uint8_t Id) const;
-    uint64_t Frame_Position(uint8_t Id) const;
 
     void Frame_Begin();
     void Frame_End();
@@ -124,7 +113,7 @@ private:
     bool Is_Enough = false;     ///< nothing more is read
     bool Is_Found_Late = false; ///< behind foreign bytes
     /// The bytes before those that are read next.
-    std::array<uint8_t, Block_Size> Block_Last = {};
+    std::array<uint8_t, DvDif_System::Block_Size> Block_Last = {};
 
     DvDif_System_Finder System;
     DvDif_Frame_Record Frame; ///< gathered from its first block on

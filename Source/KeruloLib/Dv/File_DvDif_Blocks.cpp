@@ -6,121 +6,31 @@
 
 namespace
 {
-constexpr size_t Block_Size = File_DvDif::Block_Size;
+constexpr size_t Block_Size = DvDif_System::Block_Size;
 constexpr ptrdiff_t Block_Step = Block_Size;
 constexpr size_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
-constexpr size_t Id_Read_Size = 4; ///< that DvDif_Id_Read reads
 
-constexpr uint32_t Id_Bits = 0xFFFFFF;
-
-/// A frame is 120,000 bytes or more. A stream whose frames have less than a tenth of that was made to keep us busy, and
-/// so was a container that tells of as many without data.
+/// A stream whose frames have less than a tenth of the smallest size was made to keep us busy, and so was a container
+/// that tells of as many without data.
 constexpr uint64_t Frames_Always = 10000;
-constexpr uint64_t Frame_Size_Least = 12000;
-
-/// By the place in a DIF sequence: the header, two subcode and three VAUX blocks, then nine times an audio block and 15
-/// video blocks.
-constexpr std::array<uint32_t, Sequence_Blocks> Ids = [] {
-    std::array<uint32_t, Sequence_Blocks> Result = {};
-    const auto Id = [](uint32_t Section, size_t Number) { return Section << 5 | static_cast<uint32_t>(Number) << 16; };
-    for (size_t Place = 1; Place < 6; Place++)
-        Result[Place] = Place < 3 ? Id(1, Place - 1) : Id(2, Place - 3);
-    for (size_t Place = 6; Place < Sequence_Blocks; Place++)
-    {
-        const size_t Group = (Place - 6) / 16;
-        const size_t Within = (Place - 6) % 16;
-        Result[Place] = Within ? Id(4, 15 * Group + Within - 1) : Id(3, Group);
-    }
-    return Result;
-}();
-
-uint32_t Id_Of(const uint8_t* Block)
-{
-    return static_cast<uint32_t>(Integer_LE<3>(Block));
-}
-
-bool Id_Fits(uint32_t Id, size_t Place)
-{
-    return !((Id ^ Ids[Place]) & DvDif_Id_Place_Bits) && (Id & Id_Bits);
-}
-
-size_t Place_After(size_t Place)
-{
-    return Place + 1 < Sequence_Blocks ? Place + 1 : 0;
-}
-
-/// Where a block with this ID stands; Sequence_Blocks when there is no such block.
-size_t Place_Of(uint32_t Id)
-{
-    const size_t Number = Id >> 16 & 0xFF;
-    constexpr std::array<size_t, 8> Firsts = {0, 1, 3, 6, 7};
-    const size_t Section = Id >> 5 & 7;
-    const size_t Place = Firsts[Section] + (Section == 3 ? 16 * Number : Section == 4 ? Number + Number / 15 : Number);
-    return Place < Sequence_Blocks && Id_Fits(Id, Place) ? Place : Sequence_Blocks;
-}
-
-/// Whether the next block follows the one that stands at this place.
-bool Next_Follows(const uint8_t* Block, size_t Place)
-{
-    const uint8_t* const Next = Block + Block_Size;
-    const size_t Place_Next = Place_After(Place);
-    return Id_Fits(Id_Of(Next), Place_Next) && (Next[1] == Block[1] || !Place_Next);
-}
+constexpr uint64_t Frame_Size_Least = DvDif_Frame_Smallest / 10;
 
 /// The byte of a block's ID that tells its DIF sequence. The two blocks behind it overrule it: it may be damaged.
 uint8_t Sequence_Id(const uint8_t* Block, size_t Place)
 {
     const uint8_t* const Next = Block + Block_Size;
-    const bool Is_Followed =
-        Place + 2 < Sequence_Blocks && Id_Fits(Id_Of(Next), Place + 1) && Next_Follows(Next, Place + 1);
+    const bool Is_Followed = Place + 2 < Sequence_Blocks && DvDif_Id_Fits(DvDif_Id_Read(Next), Place + 1) &&
+                             DvDif_Next_Follows(Next, Place + 1);
     return Is_Followed ? Next[1] : Block[1];
 }
 
-/// Whether three blocks follow one another here, which chance doesn't make.
-bool Blocks_Follow(const uint8_t* Block)
-{
-    const size_t Place = Place_Of(Id_Of(Block));
-    return Place < Sequence_Blocks && Next_Follows(Block, Place) &&
-           Next_Follows(Block + Block_Size, Place_After(Place));
-}
-
 /// In this many bytes at the beginning of a file DV must be found.
-constexpr size_t Beginning_Size = 4 * Sequence_Blocks * Block_Size;
-constexpr size_t Blocks_Follow_Size = 2 * Block_Size + Id_Read_Size;
+constexpr size_t Beginning_Size = 4 * DvDif_System::Sequence_Size;
 
 /// Foreign bytes before the first frame, and those behind them that show whether it is followed by others: the largest
 /// frame, and the sequence behind it.
 constexpr size_t Foreign_Size_Maximum = 64 * 1024;
-constexpr size_t Frames_Shown_Size = (4 * 12 + 1) * Sequence_Blocks * Block_Size;
-
-/// Whether frames stand one behind the other here. A container of DV has something between them.
-bool Frames_Follow(const uint8_t* Block, const uint8_t* End)
-{
-    const auto Size = static_cast<size_t>(End - Block);
-    size_t Foreign_Size = 0;
-    size_t Frames_Ended = 0;
-    size_t Place = Place_Of(Id_Of(Block));
-    while (static_cast<size_t>(End - Block) >= Block_Size + Id_Read_Size)
-    {
-        const uint8_t* const Next = Block + Block_Size;
-        Place = Place_After(Place);
-        if (!(Id_Of(Next) & Id_Bits) || Id_Fits(Id_Of(Next), Place))
-        {
-            Frames_Ended += !Place && (Next[1] & 0xFC) == 0x04; // sequence 0 of the first DIF channel
-            Block = Next;
-            continue;
-        }
-        Block = Next + File_DvDif::Blocks_Find({Next, End});
-        Foreign_Size += static_cast<size_t>(Block - Next);
-        if (Block == End)
-            break;
-        Place = Place_Of(Id_Of(Block));
-        if (Block != Next && !Place && !(Block[1] >> 4))
-            return false;
-    }
-    const bool Is_Ended = static_cast<size_t>(End - Block) == Block_Size && Place + 1 == Sequence_Blocks;
-    return (Frames_Ended || Is_Ended) && Foreign_Size <= Size / 8;
-}
+constexpr size_t Frames_Shown_Size = DvDif_Frame_Largest + DvDif_System::Sequence_Size;
 }
 
 void File_DvDif::Buffer_Parse()
@@ -144,10 +54,11 @@ bool File_DvDif::Beginning_Find()
     const uint8_t* const Begin = Buffer_Data + Buffer_Cursor;
     if (Span_Size < Foreign_Size_Maximum + Frames_Shown_Size && Buffer_Origin + Buffer_Length < Input_Size)
         return false;
-    const size_t Searched = std::min(Span_Size, Foreign_Size_Maximum + Blocks_Find_Size);
-    Span_Offset = Blocks_Find({Begin, Searched});
+    const size_t Searched = std::min(Span_Size, Foreign_Size_Maximum + DvDif_Blocks_Follow_Size);
+    Span_Offset = DvDif_Blocks_Find({Begin, Searched});
     May_Begin_Late = false;
-    Is_Found_Late = Span_Offset < Searched && !Is_Archive() && Frames_Follow(Begin + Span_Offset, Begin + Span_Size);
+    Is_Found_Late =
+        Span_Offset < Searched && !Is_Archive() && DvDif_Frames_Follow({Begin + Span_Offset, Begin + Span_Size});
     if (!Is_Found_Late)
         Parse_Reject();
     return Is_Found_Late;
@@ -194,29 +105,30 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             continue;
         }
         const auto Id = DvDif_Id_Read(Block);
-        if (Id_Fits(Id, Place))
+        if (DvDif_Id_Fits(Id, Place))
         {
             const bool Tells_Times = Place < 6;
-            const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + Blocks_Follow_Size;
+            const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + DvDif_Blocks_Follow_Size;
             if (Tells_Times && !Is_Next_Known && !Is_Rest)
                 break;
             if ((!Place || Order_Lost) && !Sequence_Begin(Block, End, Is_Rest))
                 break;
             In_Order++;
             // Bytes that are missing within a block spoil the times it tells; then the next one is out of step.
-            const uint32_t Next = Tells_Times && Is_Next_Known ? Id_Of(Block + Block_Size) : 0;
-            if (!Next || Id_Fits(Next, Place_After(Place)) || Blocks_Follow(Block + Block_Size))
+            const uint32_t Next = Tells_Times && Is_Next_Known ? DvDif_Id_Read(Block + Block_Size) : 0;
+            if (!(Next & DvDif_Id_Bits) || DvDif_Id_Fits(Next, DvDif_Place_After(Place)) ||
+                DvDif_Blocks_Follow(Block + Block_Size))
                 Block_Read(Block);
             Id_Last = Id;
         }
-        else if (!(Id & Id_Bits))
+        else if (!(Id & DvDif_Id_Bits))
             Null_Block_Read();
         else if (Gap_Begin(Block, Block - Begin < Block_Step ? Block_Last.data() : Block - Block_Size, End, Is_Rest))
             continue;
         else
             break;
         Block += Block_Size;
-        Place = Place_After(Place);
+        Place = DvDif_Place_After(Place);
         if (Place > 6 && Is_Filled() && !Order_Lost)
             Block = Video_Blocks_Read(Block, End);
     }
@@ -239,7 +151,7 @@ void File_DvDif::Block_Read(const uint8_t* Block)
 const uint8_t* File_DvDif::Video_Blocks_Read(const uint8_t* const Begin, const uint8_t* End)
 {
     const size_t Left = std::min((Sequence_Blocks - Place) % 16, static_cast<size_t>(End - Begin) / Block_Size);
-    const size_t Count = Reader.Video_Read(Begin, std::span(Ids).subspan(Place, Left));
+    const size_t Count = Reader.Video_Read(Begin, std::span(DvDif_Ids).subspan(Place, Left));
     if (Count)
         Id_Last = DvDif_Id_Read(Begin + (Count - 1) * Block_Size);
     Place = (Place + Count) % Sequence_Blocks;
@@ -270,23 +182,10 @@ void File_DvDif::Null_Block_Read()
     Frame.Null_Blocks++;
 }
 
-/// Of a frame. The four DIF channels of 1080 lines are two pairs told apart by FSP; with 720 lines they are two
-/// pictures.
-size_t File_DvDif::Dif_Channel(uint8_t Id) const
-{
-    return (Id >> 3 & 1) + (System->Dif_Channels == 4 && !(Id & 0x04) ? 2 : 0);
-}
-
-/// In blocks, from the beginning of the frame to a block of it.
-uint64_t File_DvDif::Frame_Position(uint8_t Id) const
-{
-    return (Dif_Channel(Id) * System->Sequences() + (Id >> 4)) * Sequence_Blocks + Place;
-}
-
 /// A header block, or a block behind some that are missing. False: what follows it must be known first.
 bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool Is_Rest)
 {
-    const bool Is_Followed = static_cast<size_t>(End - Block) >= Blocks_Follow_Size;
+    const bool Is_Followed = static_cast<size_t>(End - Block) >= DvDif_Blocks_Follow_Size;
     if (!Is_Followed && !Is_Rest)
         return false;
     const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
@@ -296,21 +195,22 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     if (Analysis_Enabled && !Is_Sampled)
     {
         if (!Frame_Open)
-            Stream_Begin(Frame_Position(Id));
+            Stream_Begin(System->Position(Id, Place));
         else if (Frame_Is_Over(Id) && !(Is_Followed && Is_Sequence_Repeated(Block)))
         {
             // In a frame that isn't complete the number of a single sequence may be damaged.
             const uint8_t* const Next = Block + Block_Size;
             const bool Is_Complete = Frame.Blocks >= System->Frame_Blocks();
-            if (Is_Complete || !Is_Followed || Next[1] == Id || !Id_Fits(Id_Of(Next), Place_After(Place)))
+            if (Is_Complete || !Is_Followed || Next[1] == Id ||
+                !DvDif_Id_Fits(DvDif_Id_Read(Next), DvDif_Place_After(Place)))
                 Frame_Begin();
         }
     }
     if (!Frame.Has_Data)
         Frame.Is_Second_Pair = !(Id & 0x04);
-    Positions[Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
+    Positions[System->Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
     const bool Are_Pairs_Mixed = System->Dif_Channels == 4 && !System.Are_Pairs_Told();
-    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[Dif_Channel(Id)][Dseq];
+    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[System->Dif_Channel(Id)][Dseq];
     Run_Begin = Place;
     Order_Lost = false;
     return true;
@@ -333,7 +233,7 @@ bool File_DvDif::Frame_Is_Over(uint8_t Id) const
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
-    return Dseq * Sequence_Blocks + Place + Step_Back <= Positions[Dif_Channel(Id)];
+    return Dseq * Sequence_Blocks + Place + Step_Back <= Positions[System->Dif_Channel(Id)];
 }
 
 /// Whether a header begins the sequence that came last once more, of the same frame: it has its timecode. Blocks come
@@ -341,7 +241,7 @@ bool File_DvDif::Frame_Is_Over(uint8_t Id) const
 bool File_DvDif::Is_Sequence_Repeated(const uint8_t* Block) const
 {
     const uint8_t* const Subcode = Block + Block_Size;
-    return !Place && Place_Of(Id_Last) >= 5 && Frame.Timecode.Valid && Block[1] == (Id_Last >> 8 & 0xFF) &&
+    return !Place && DvDif_Place_Of(Id_Last) >= 5 && Frame.Timecode.Valid && Block[1] == (Id_Last >> 8 & 0xFF) &&
            Subcode[30] == 0x13 && Frame.Timecode.Frame_Equals(DvDif_Time_Record(Subcode + 31));
 }
 
@@ -351,7 +251,7 @@ void File_DvDif::Run_End()
     Places* const Read = std::exchange(Run_Places, nullptr);
     if (!Read)
         return;
-    const size_t Run_Size = Place_Of(Id_Last) + 1 - Run_Begin;
+    const size_t Run_Size = DvDif_Place_Of(Id_Last) + 1 - Run_Begin;
     const Places Run = Places().set() >> (Sequence_Blocks - Run_Size) << Run_Begin;
     Frame.Repeated_Blocks += (*Read & Run).count();
     *Read |= Run;
@@ -378,14 +278,15 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uin
     const bool Is_Foreign_Possible =
         !Is_Accepted() && !Is_Subparser && !Is_Found_Late; // a container knows what it holds
     const bool Is_Searchable = Left >= Beginning_Size || Buffer_Origin + Buffer_Length >= Input_Size;
-    if (Left < (Is_Rest ? Block_Size + Id_Read_Size : Blocks_Follow_Size) || (Is_Foreign_Possible && !Is_Searchable))
+    if (Left < (Is_Rest ? Block_Size + DvDif_Id_Read_Size : DvDif_Blocks_Follow_Size) ||
+        (Is_Foreign_Possible && !Is_Searchable))
     {
         Block += Is_Rest ? Block_Size : 0;
         return Is_Rest;
     }
 
-    const size_t Place_Own = Place_Of(Id_Of(Block));
-    if (Place_Own < Sequence_Blocks && Next_Follows(Block, Place_Own))
+    const size_t Place_Own = DvDif_Place_Of(DvDif_Id_Read(Block));
+    if (Place_Own < Sequence_Blocks && DvDif_Next_Follows(Block, Place_Own))
     {
         Place = Place_Own;
         Order_Lost = true;
@@ -401,10 +302,10 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uin
         return true;
     }
     const uint8_t* const Next = Block + Block_Size;
-    if (const size_t Place_Next = Place_After(Place);
-        Id_Fits(Id_Of(Next), Place_Next) && (Next[1] == (Id_Last >> 8 & 0xFF) || Place_Next <= 1))
+    if (const size_t Place_Next = DvDif_Place_After(Place);
+        DvDif_Id_Fits(DvDif_Id_Read(Next), Place_Next) && (Next[1] == (Id_Last >> 8 & 0xFF) || Place_Next <= 1))
     {
-        Place = Place_After(Place);
+        Place = DvDif_Place_After(Place);
         Order_Lost = true;
         Block += Block_Size;
         return true;
@@ -413,26 +314,26 @@ bool File_DvDif::Gap_Begin(const uint8_t*& Block, const uint8_t* Last, const uin
     if (uint32_t& Sta_Count = Frame.Sta_Counts[Id_Last >> 28]; (Id_Last & 0xE0) == Section_Video << 5 && Sta_Count)
         Sta_Count--;
     Gap_Size = 0;
-    Gap_Open = Left < Blocks_Follow_Size || !Header_Early_Read(Block, Last);
+    Gap_Open = Left < DvDif_Blocks_Follow_Size || !Header_Early_Read(Block, Last);
     return true;
 }
 
 /// Bytes that are missing at the end of a sequence bring the next header forward, into the block that was read last.
 bool File_DvDif::Header_Early_Read(const uint8_t*& Block, const uint8_t* Last)
 {
-    if (Id_Of(Last) != (Id_Last & Id_Bits))
+    if (DvDif_Id_Read(Last) != Id_Last)
         return false;
-    std::array<uint8_t, Block_Size + Blocks_Follow_Size> Bytes;
-    std::copy_n(Block, Blocks_Follow_Size, std::copy_n(Last, Block_Size, Bytes.begin()));
+    std::array<uint8_t, Block_Size + DvDif_Blocks_Follow_Size> Bytes;
+    std::copy_n(Block, DvDif_Blocks_Follow_Size, std::copy_n(Last, Block_Size, Bytes.begin()));
     const uint8_t* Header = Bytes.data() + 1;
-    while (!Id_Fits(Id_Of(Header), 0) || !Blocks_Follow(Header))
+    while (!DvDif_Sequence_Begins(Header))
         if (++Header == Bytes.data() + Block_Size)
             return false;
 
     if (const bool Is_Counted = !Place || Place > 6; Is_Counted && Frame.Blocks)
         Frame.Blocks--;
     Place = 0;
-    Gap_End(Frame_Position(Header[1]));
+    Gap_End(System->Position(Header[1], Place));
     Sequence_Begin(Header, Bytes.data() + Bytes.size(), true);
     Block_Read(Header);
     Id_Last = DvDif_Id_Read(Header);
@@ -447,12 +348,11 @@ bool File_DvDif::Header_Early_Read(const uint8_t*& Block, const uint8_t* Last)
 bool File_DvDif::Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const
 {
     uint64_t Offset = Buffer_Origin + static_cast<uint64_t>(Block - Buffer_Data);
-    for (; static_cast<size_t>(End - Block) >= Blocks_Follow_Size; Block++, Offset++)
-        if (Blocks_Follow(Block))
+    for (; static_cast<size_t>(End - Block) >= DvDif_Blocks_Follow_Size; Block++, Offset++)
+        if (DvDif_Blocks_Follow(Block))
         {
-            const uint64_t Position = (Block[1] >> 4) * Sequence_Blocks + Place_Of(Id_Of(Block));
             const bool Is_Begun = In_Order && Block[1] == (Id_Last >> 8 & 0xFF);
-            return Offset <= Position * Block_Size || Is_Begun || Lead_Blocks >= Sequence_Blocks;
+            return Offset <= DvDif_Position(Block) * Block_Size || Is_Begun || Lead_Blocks >= Sequence_Blocks;
         }
     return false;
 }
@@ -460,26 +360,26 @@ bool File_DvDif::Gap_Is_Of_Dv(const uint8_t* Block, const uint8_t* End) const
 /// Goes on where a DIF sequence begins, at whatever byte, or where the blocks are in step as before.
 const uint8_t* File_DvDif::Gap_Search(const uint8_t* Byte, const uint8_t* End)
 {
-    const auto Is_Header = [](const uint8_t* Block) { return Id_Fits(Id_Of(Block), 0) && Blocks_Follow(Block); };
-    while (static_cast<size_t>(End - Byte) >= Blocks_Follow_Size)
+    while (static_cast<size_t>(End - Byte) >= DvDif_Blocks_Follow_Size)
     {
         const size_t Within = Gap_Size % Block_Size;
-        const uint8_t* Found = !Within && Blocks_Follow(Byte) ? Byte : nullptr;
-        const size_t Count = std::min(Block_Size - Within, static_cast<size_t>(End - Byte) - Blocks_Follow_Size + 1);
+        const uint8_t* Found = !Within && DvDif_Blocks_Follow(Byte) ? Byte : nullptr;
+        const size_t Count =
+            std::min(Block_Size - Within, static_cast<size_t>(End - Byte) - DvDif_Blocks_Follow_Size + 1);
         // The third byte of a header block is 0.
         for (const uint8_t* Zero = Byte + 2; !Found && Zero < Byte + 2 + Count; Zero++)
         {
             Zero = static_cast<const uint8_t*>(std::memchr(Zero, 0, static_cast<size_t>(Byte + 2 + Count - Zero)));
             if (!Zero)
                 break;
-            if (Is_Header(Zero - 2))
+            if (DvDif_Sequence_Begins(Zero - 2))
                 Found = Zero - 2;
         }
         Gap_Size += Found ? static_cast<size_t>(Found - Byte) : Count;
         if (Found)
         {
-            Place = Place_Of(Id_Of(Found));
-            Gap_End(Frame_Position(Found[1]));
+            Place = DvDif_Place_Of(DvDif_Id_Read(Found));
+            Gap_End(System->Position(Found[1], Place));
             return Found;
         }
         Byte += Count;
@@ -577,22 +477,6 @@ void File_DvDif::Frame_Add(DvDif_Frame_Record& Found)
     Found.Is_System_Told = System.Is_Told();
     Found.May_Be_50 = System.May_Be_50();
     Reporter.Frame_Add(Found);
-}
-
-bool File_DvDif::Block_Fits(const uint8_t* Block, uint64_t Number)
-{
-    const uint64_t Sequence = Number / Sequence_Blocks;
-    const uint64_t Told = Block[1] >> 4;
-    return Id_Fits(Id_Of(Block), Number % Sequence_Blocks) && (Told == Sequence % 10 || Told == Sequence % 12);
-}
-
-size_t File_DvDif::Blocks_Find(std::span<const uint8_t> Bytes)
-{
-    // Before a sequence, which has a number of its own, chance makes what looks like the last block of another one.
-    for (size_t Begin = 0; Begin + Blocks_Find_Size <= Bytes.size(); Begin++)
-        if (Blocks_Follow(&Bytes[Begin]) && Place_After(Place_Of(Id_Of(&Bytes[Begin]))))
-            return Begin;
-    return Bytes.size();
 }
 
 void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)

@@ -1,6 +1,5 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
-#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
@@ -348,8 +347,8 @@ size_t File_Gxf::Packet_Track(size_t Id_Told) const
     if (const auto Owner = std::ranges::find_if(Tracks, Is_Frame); Owner != std::end(Tracks))
         return static_cast<size_t>(Owner - std::begin(Tracks));
     // The file may end in the first blocks of a frame.
-    const bool Is_Dv = Data.size() < File_DvDif::Blocks_Find_Size ? Data.size() >= File_DvDif::Block_Size
-                                                                  : File_DvDif::Blocks_Find(Data) < Data.size();
+    const bool Is_Dv = Data.size() < DvDif_Blocks_Follow_Size ? Data.size() >= DvDif_System::Block_Size
+                                                              : DvDif_Blocks_Find(Data) < Data.size();
     const bool Is_Sound = Is_Tape(Told) && !Is_Dv_Frame_Size(Data.size()) && !Is_Dv;
     return Is_Sound ? Track_Count : Id_Told;
 }

@@ -1,6 +1,6 @@
 #include "KeruloLib/Mxf/File_Mxf.h"
 
-#include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Dv/DvDif_Layout.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
 #include "TobalLib/Path_Text.h"
 
@@ -150,7 +150,7 @@ size_t File_Mxf::Zeros_Begin() const
 bool File_Mxf::Dv_Follows(size_t Zeros) const
 {
     const std::span Rest(Buffer_Data + Zeros, Buffer_Length - Zeros);
-    return Zeros >= Lost_Sector_Size && File_DvDif::Blocks_Find(Rest) < Rest.size();
+    return Zeros >= Lost_Sector_Size && DvDif_Blocks_Find(Rest) < Rest.size();
 }
 
 // ---- Elements
@@ -166,7 +166,7 @@ void File_Mxf::Span_Header_Read()
 
     const size_t Left = Span_Left();
     const bool Is_Rest = Span_Is_Complete();
-    const size_t Needed = Is_Rest ? Header_Minimum : File_DvDif::Blocks_Find_Size + 1;
+    const size_t Needed = Is_Rest ? Header_Minimum : DvDif_Blocks_Follow_Size + 1;
     if (Left < Needed && !Is_Rest)
     {
         Span_Wait_More();
@@ -215,7 +215,7 @@ bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
     const auto Rest = Bytes.substr(1); // something is left of the header
     size_t Begin = Headless_Found > Position
                        ? Headless_Found - Position
-                       : 1 + File_DvDif::Blocks_Find({reinterpret_cast<const uint8_t*>(Rest.data()), Rest.size()});
+                       : 1 + DvDif_Blocks_Find({reinterpret_cast<const uint8_t*>(Rest.data()), Rest.size()});
     Headless_Found = 0;
     if (Begin >= Bytes.size())
         return false;
@@ -227,7 +227,7 @@ bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
     }
     else if (Is_Whole)
         Element_Begin({Begin, Element_Essence, Bytes.size() - Begin, Dv_Number()});
-    else if (Bytes.size() - Begin <= Dv_Frame_Maximum)
+    else if (Bytes.size() - Begin <= DvDif_Frame_Largest)
     {
         Headless_Found = Position + Begin;
         Span_Wait_More();
@@ -235,10 +235,10 @@ bool File_Mxf::Headless_Begin(std::string_view Bytes, bool Is_Whole)
     else
     {
         // The zeros end anywhere within a block.
-        while (Begin > 2 * File_DvDif::Block_Size &&
-               Bytes.substr(Begin - 2 * File_DvDif::Block_Size, File_DvDif::Block_Size).find_first_not_of('\0') ==
+        while (Begin > 2 * DvDif_System::Block_Size &&
+               Bytes.substr(Begin - 2 * DvDif_System::Block_Size, DvDif_System::Block_Size).find_first_not_of('\0') ==
                    Bytes.npos)
-            Begin -= File_DvDif::Block_Size;
+            Begin -= DvDif_System::Block_Size;
         Element_Begin({Begin, Element_Essence, Unknown, Dv_Number()});
     }
     return true;
@@ -289,11 +289,11 @@ void File_Mxf::Piece_Header_Read()
 {
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
     const auto& Track = *Essence_Current;
-    const uint64_t Blocks = (Span_Position() - Essence_Data_Begin + Bytes.size()) / File_DvDif::Block_Size;
-    const uint64_t Last = Essence_Data_Begin + (Blocks - 1) * File_DvDif::Block_Size;
+    const uint64_t Blocks = (Span_Position() - Essence_Data_Begin + Bytes.size()) / DvDif_System::Block_Size;
+    const uint64_t Last = Essence_Data_Begin + (Blocks - 1) * DvDif_System::Block_Size;
     size_t Length = Bytes.size();
     if (Track.Is_Dv && !Track.Is_Clip && Blocks && Last >= Span_Position() &&
-        !File_DvDif::Block_Fits(Buffer_Data + (Last - Buffer_Origin), Blocks - 1))
+        !DvDif_Block_Fits(Buffer_Data + (Last - Buffer_Origin), Blocks - 1))
         for (size_t Next = 1; (Next = Bytes.find(Key_Begin, Next)) < Length && Length - Next >= Header_Minimum; Next++)
             if (Header_At(Next).Size)
             {

@@ -67,8 +67,6 @@ private:
 
     // ---- Essence
 
-    static constexpr uint64_t Dv_Frame_Maximum = 4 * 12 * 150 * 80;
-
     void Essence_Begin();
     void Essence_Feed();
     void Essence_Open(Essence& Track, uint32_t Number);

@@ -94,7 +94,7 @@ void File_Mxf::Essence_Begin()
             Span_Skip();
         return;
     }
-    const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, File_DvDif::Block_Size);
+    const bool Is_Cut_Off = Span_Remain_At(0) < std::min<uint64_t>(Element.Value_Size, DvDif_System::Block_Size);
     if (!Track.Is_Clip && !Is_Cut_Off)
         Track.Parser->Sample_Begin(Track.Elements - 1, {});
 }
@@ -136,7 +136,7 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
     Track.Size = Essence_Is_Endless ? Input_Size - std::min(Input_Size, Span_Position()) : Element.Value_Size;
     // Some writers call a clip a frame. A single frame may be either.
     const bool Is_Called_Clip = Item == Item_Dv && Type == Element_Type_Clip;
-    Track.Is_Clip = Is_Called_Clip || Track.Size > Dv_Frame_Maximum || Track.Size >= Input_Size / 2;
+    Track.Is_Clip = Is_Called_Clip || Track.Size > DvDif_Frame_Largest || Track.Size >= Input_Size / 2;
     Track.Parser = Parser_Make(Parser);
     Track.Is_Dv = Parser == u"DvDif";
     Subparser_Open(Track.Parser.get(), Input_Size);
@@ -187,11 +187,10 @@ bool File_Mxf::Essence_Is_Wanted(const Essence& Track) const
 /// DV is made of whole sequences, and a frame isn't longer than frames are.
 bool File_Mxf::Essence_Size_Is_Possible(uint32_t Number, uint64_t Size) const
 {
-    constexpr uint64_t Sequence_Size = File_DvDif::Sequence_Size;
-    if (Number >> 24 == Item_Dv && Size != Unknown && Size % Sequence_Size)
+    if (Number >> 24 == Item_Dv && Size != Unknown && Size % DvDif_System::Sequence_Size)
         return false;
     const auto Track = Essences.find(Number);
-    return Track == Essences.end() || !Track->second.Is_Dv || Track->second.Is_Clip || Size <= Dv_Frame_Maximum;
+    return Track == Essences.end() || !Track->second.Is_Dv || Track->second.Is_Clip || Size <= DvDif_Frame_Largest;
 }
 
 /// All frames of DV are as large as the first one. What else has no length lasts until the next element.

@@ -5,22 +5,6 @@
 // A bad sector leaves zeros or garbage. Where it took what tells the places of the frames, DV is still found by its own
 // order.
 
-namespace
-{
-constexpr uint64_t Dv_Frame_Smallest = 120000;
-constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
-
-/// The DIF sequence of a block, and its offset there: three VAUX blocks, for example, stand behind the header and two
-/// subcode blocks.
-std::pair<size_t, size_t> Dif_Position(const uint8_t* Block)
-{
-    const size_t Number = Block[2];
-    const size_t Places[] = {0, 1 + Number, 3 + Number, 6 + 16 * Number, 7 + Number + Number / 15};
-    const size_t Section = std::min<size_t>(Block[0] >> 5, std::size(Places) - 1);
-    return {Block[1] >> 4, Places[Section] * File_DvDif::Block_Size};
-}
-}
-
 /// Whether damage made it: the names of atoms and codecs are text.
 bool File_Mpeg4::Name_Is_Spoiled(uint64_t Code)
 {
@@ -79,8 +63,8 @@ bool File_Mpeg4::Dv_Is_Untold() const
         if (!Track.File_Name.empty())
             return false;
         if (dynamic_cast<const File_DvDif*>(Track.Parser.get()))
-            return !Mpeg4_Sample_Map::Is_Whole(Track.Samples, Dv_Frame_Smallest) ||
-                   (Header_Damaged && Fragment_Offset && Media_Unlisted() >= Dv_Frame_Smallest);
+            return !Mpeg4_Sample_Map::Is_Whole(Track.Samples, DvDif_Frame_Smallest) ||
+                   (Header_Damaged && Fragment_Offset && Media_Unlisted() >= DvDif_Frame_Smallest);
         if (Track.Stream.Kind == Stream_Kind::Video)
             (Stream_Field_Get(Track.Stream.Pos, Video_CodecID).empty() ? Is_Lost : Is_Other) = true;
     }
@@ -91,7 +75,8 @@ bool File_Mpeg4::Dv_Is_Untold() const
 void File_Mpeg4::Dv_Header_Find()
 {
     constexpr uint64_t Search_Limit = 0x4000000; ///< a movie of another codec isn't searched to its end
-    constexpr size_t Kept = 2 * Sequence_Size;   // the next frame may lack its beginning
+    constexpr size_t Sequence_Size = DvDif_System::Sequence_Size;
+    constexpr size_t Kept = 2 * Sequence_Size; // the next frame may lack its beginning
     const std::span Left(Buffer_Data + Buffer_Cursor, Span_Left());
     const bool Is_End = Span_Position() + Left.size() >= Input_Size;
     if (Left.size() <= Kept && !Is_End)
@@ -99,15 +84,14 @@ void File_Mpeg4::Dv_Header_Find()
         Span_Wait_More();
         return;
     }
-    const size_t Found = File_DvDif::Blocks_Find(Left);
+    const size_t Found = DvDif_Blocks_Find(Left);
     const bool Is_Found = Found < Left.size();
-    const auto [Sequence, Place] = Is_Found ? Dif_Position(&Left[Found]) : std::pair<size_t, size_t>();
-    const size_t Frame_Part = Sequence * Sequence_Size + Place;
-    const size_t Begin = Frame_Part <= Found ? Found - Frame_Part : Found % File_DvDif::Block_Size;
+    const size_t Frame_Part = Is_Found ? DvDif_Position(&Left[Found]) * DvDif_System::Block_Size : 0;
+    const size_t Begin = Frame_Part <= Found ? Found - Frame_Part : Found % DvDif_System::Block_Size;
     if (Is_Found && !Begin)
     {
         Span_Code_Set(Sample_Found);
-        Span_Length_Set(Found + Sequence_Size - Place);
+        Span_Length_Set(Found + Sequence_Size - Frame_Part % Sequence_Size);
         return;
     }
     Span_Code_Set(Sample_Gap);

@@ -1,4 +1,3 @@
-#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 
@@ -133,12 +132,12 @@ void File_Mpeg4::Samples_Map()
             for (const auto& [Count, Size] : Table.Sizes)
             {
                 Track.Samples_Count += Count;
-                Track.Samples_Empty = Size < File_DvDif::Block_Size ? Track.Samples_Empty + Count : 0;
+                Track.Samples_Empty = Size < DvDif_System::Block_Size ? Track.Samples_Empty + Count : 0;
             }
         }
         if (Library_Settings::Get().ParseSpeed_Read() < 1 && !Track.Parser->Is_All_Wanted())
             Table.Samples_Limit(Samples_Enough);
-        Sample_Map.Track_Add(Id, std::move(Table), Dv ? File_DvDif::Block_Size : 1);
+        Sample_Map.Track_Add(Id, std::move(Table), Dv ? DvDif_System::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);
     Completeness.Reach_Tell(Sample_Map.Highest_End());
@@ -323,7 +322,6 @@ uint64_t File_Mpeg4::Media_Unlisted() const
 /// The header of a fragmented movie knows neither how long it is nor how large.
 void File_Mpeg4::Fragments_Describe()
 {
-    constexpr uint32_t Dv_Frame_Smallest = 120000;
     const auto Unlisted = Media_Unlisted();
     for (const auto& [Id, Track] : Tracks)
     {
@@ -332,7 +330,7 @@ void File_Mpeg4::Fragments_Describe()
         {
             const auto Sizes = Mpeg4_Sample_Table::Range_Of(Track.Samples.Sizes);
             // Damage takes a little of a frame for a header, or the other way round.
-            const auto Frame_Size = std::max(Sizes.Largest, Dv_Frame_Smallest);
+            const auto Frame_Size = std::max<uint64_t>(Sizes.Largest, DvDif_Frame_Smallest);
             Frame_Count_Raise(Stream_Current().Pos, Sizes.Count + (Unlisted + Frame_Size / 4) / Frame_Size);
         }
         if (Track.Samples.Durations.empty() || Track.Stream.Kind == Stream_Kind::None)

@@ -12,12 +12,8 @@ namespace
 constexpr uint64_t Chunk_Usual_Maximum = 1024 * 1024; ///< twice the largest frame of DV
 constexpr size_t List_Header_Size = 12;
 
-constexpr uint64_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
-constexpr size_t Sequence_Size = File_DvDif::Sequence_Size;
-constexpr size_t Frame_Sizes[] = {10 * Sequence_Size, 12 * Sequence_Size, 20 * Sequence_Size, 24 * Sequence_Size,
-    40 * Sequence_Size, 48 * Sequence_Size};
 /// Holds the rest of a frame, and a whole one of any size with what follows it.
-constexpr size_t Search_Size = 64 * Sequence_Size;
+constexpr size_t Search_Size = DvDif_Frame_Largest + 16 * DvDif_System::Sequence_Size;
 
 /// Whether these four bytes may be the code of a chunk among movie data.
 bool Code_Is_Possible(const uint8_t* Bytes)
@@ -38,15 +34,6 @@ bool Code_Is_Possible(const uint8_t* Bytes)
     }
 }
 
-/// Whether a DIF sequence begins there, and its number.
-std::optional<size_t> Sequence_At(const uint8_t* Bytes)
-{
-    const size_t Sequence = Bytes[1] >> 4;
-    for (size_t Block = 0; Block < 3; Block++)
-        if (!File_DvDif::Block_Fits(Bytes + Block * File_DvDif::Block_Size, Sequence * Sequence_Blocks + Block))
-            return {};
-    return Sequence;
-}
 }
 
 /// Reads the header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other
@@ -78,7 +65,7 @@ File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
                 (Is_Known || Code_Is_Possible(Bytes - Offset + Next) || Code_Is_Possible(Bytes - Offset + Next + 1));
         }
         else if (Is_Dv)
-            Is_Believable &= Chunk.Size % File_DvDif::Block_Size == 0;
+            Is_Believable &= Chunk.Size % DvDif_System::Block_Size == 0;
     }
     else if (Chunk.Code == Element_Code("LIST").Value && Span_Left() >= 4)
     {
@@ -96,17 +83,18 @@ File_Riff::Frame_Place File_Riff::Movi_Frame_At(size_t Offset) const
 {
     const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
     const size_t Left = Span_Size;
-    if (Left - Offset < 3 * File_DvDif::Block_Size || Bytes[Offset + 2])
+    if (Left - Offset < DvDif_Blocks_Follow_Size || !DvDif_Sequence_Begins(Bytes + Offset))
         return {};
-    const auto Sequence = Sequence_At(Bytes + Offset);
-    if (!Sequence || Offset < *Sequence * Sequence_Size)
+    const size_t Frame_Part = DvDif_Position(Bytes + Offset) * DvDif_System::Block_Size;
+    if (Offset < Frame_Part)
         return {}; // the rest of a frame that was begun before
-    const size_t Begin = Offset - *Sequence * Sequence_Size;
-    for (const size_t Size : Frame_Sizes)
-        if (Left - Begin >= Size + Header_Minimum && Code_Is_Possible(Bytes + Begin + Size))
+    const size_t Begin = Offset - Frame_Part;
+    for (const DvDif_System& System : DvDif_Systems)
+        if (const size_t Size = System.Frame_Size();
+            Left - Begin >= Size + Header_Minimum && Code_Is_Possible(Bytes + Begin + Size))
             return {Begin, Size, true};
     const bool Is_50 = Bytes[Offset + 3] & 0x80;
-    return {Begin, Frame_Sizes[Is_50], false};
+    return {Begin, DvDif_System_Find(Is_50, 0, false, false).Frame_Size(), false};
 }
 
 /// The code of a frame's chunk, which stands before it, or is that of the stream of DV.
@@ -186,7 +174,7 @@ void File_Riff::Movi_Header_Read()
         return;
     }
     // A frame that begins in what is lost is told by what comes behind it.
-    const size_t Kept = Is_Frame_Possible ? 12 * Sequence_Size : Left - End;
+    const size_t Kept = Is_Frame_Possible ? 12 * DvDif_System::Sequence_Size : Left - End;
     Header_Set(0, 0, Span_Is_Complete() ? Left : Left - Kept, 0);
 }
 

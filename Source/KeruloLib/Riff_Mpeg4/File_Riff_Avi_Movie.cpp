@@ -1,4 +1,3 @@
-#include "KeruloLib/Container/Codec_Parser.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Riff_Mpeg4/File_Riff.h"
 
@@ -89,14 +88,14 @@ void File_Riff::Movi_Chunk_Read()
     constexpr uint64_t Code_Audio = 0x7762; // "wb"
     if (Stream->Is_Dv && (Span_Code & 0xFFFF) == Code_Audio)
         return; // of another stream, with a damaged number
-    if (Span_Level <= 2 && Stream->Is_Dv && Payload_Size % File_DvDif::Block_Size)
+    if (Span_Level <= 2 && Stream->Is_Dv && Payload_Size % DvDif_System::Block_Size)
         return; // behind the list of the movie data chance may make a chunk of an index
     // The size of a list has no room for more than 4 GiB, and an interrupted capture may have left an old one.
     const uint64_t Size = std::min(Payload_Size, Input_Size - Span_Position());
     Payload_End = Span_Position() + Size;
     const bool Was_Unknown = Stream->Dv_Is_Possible();
     Stream->Packet_Size += Size;
-    const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, File_DvDif::Block_Size);
+    const bool Is_Cut_Off = Size < std::min<uint64_t>(Payload_Size, DvDif_System::Block_Size);
     Movi_Sample_Begin(*Stream, Is_Cut_Off);
     if (!Size)
         return;

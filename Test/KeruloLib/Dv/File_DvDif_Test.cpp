@@ -258,9 +258,9 @@ TEST(File_DvDif, Pal_With_The_Headers_Of_Ntsc)
 
     const auto Sound = Dv_Stream_Make(Ntsc, 40);
     auto Misleading = Sound;
-    for (size_t Sequence = 0; Sequence < Sound.size(); Sequence += File_DvDif::Sequence_Size)
+    for (size_t Sequence = 0; Sequence < Sound.size(); Sequence += DvDif_System::Sequence_Size)
         for (size_t Block = 3; Block < 6; Block++)
-            Misleading[Sequence + Block * File_DvDif::Block_Size + 6] |= 0x20; // 50 Hz, says the source pack
+            Misleading[Sequence + Block * DvDif_System::Block_Size + 6] |= 0x20; // 50 Hz, says the source pack
     EXPECT_EQ(Analysis(Misleading).Frames, Analysis(Sound).Frames);
 }
 
