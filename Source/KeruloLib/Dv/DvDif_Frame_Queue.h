@@ -1,6 +1,7 @@
 #pragma once
 
 #include "KeruloLib/Dv/DvDif_Drop_Judge.h"
+#include "KeruloLib/Dv/DvDif_Sound_Judge.h"
 
 #include <deque>
 #include <functional>
@@ -25,41 +26,19 @@ public:
     DvDif_Drop_Judge Drops;
 
 private:
-    /// Of an audio channel.
-    struct Sound_State
-    {
-        bool Is_Announced = false;              ///< some source pack told of it
-        DvDif_Sound Told = DvDif_Sound::Untold; ///< in this recording
-        uint64_t Unsure_First = 0;              ///< number of the first frame whose error codes may wait for an answer
-    };
-
     void Doubts_Settle(const DvDif_System& System);
     void System_Tell(const DvDif_System& System);
     void Frames_Settle();
     void Frame_Settle(DvDif_Frame_Record& Frame);
-    void Sounds_Check(DvDif_Frame_Record& Frame);
-    bool Is_Recording_New(const DvDif_Frame_Record& Frame);
-    void Recording_End(uint64_t End);
-    void Sound_Settle(size_t Channel, bool Is_Lost, uint64_t End);
     void All_Settle();
     void Release(size_t Kept);
     void Dropped_Send(uint64_t Count, const DvDif_System& System, bool Are_Last);
 
     Frame_Receiver Receive;
-    std::deque<DvDif_Frame_Record> Frames;
-    uint64_t Released = 0; ///< frames before these
-    size_t Settled = 0;    ///< of these, whose system is known
+    std::deque<DvDif_Frame_Record> Frames; ///< a deque: Sounds points at some of them
+    size_t Settled = 0;                    ///< of these, whose system is known
+    bool Is_Begun = false;                 ///< some frame was released
     bool Is_System_Told = false;
     bool Is_Given_Up = false; ///< held too many: nothing waits any more
-    std::array<Sound_State, DvDif_Frame_Record::Audio_Channels_Max> Sounds;
-
-    /// What the frame settled last tells of its recording.
-    struct
-    {
-        const DvDif_System* System = nullptr;
-        DvDif_Time_Record Timecode = {};
-        DvDif_Time_Record Rec_Time = {};
-        uint8_t Sound_Form = 0;
-        bool Is_Ended = false;
-    } Recording;
+    DvDif_Sound_Judge Sounds;
 };
