@@ -4,7 +4,7 @@
 
 bool DvDif_System_Finder::May_Be_50() const
 {
-    return !System->Is_50 && (Is_Told() ? Told & 0x20 : Surplus_Seen);
+    return !System->Is_50 && (Told ? Told->Is_50 : Surplus_Seen);
 }
 
 void DvDif_System_Finder::Header_Add(bool Says_50)
@@ -58,11 +58,11 @@ void DvDif_System_Finder::Count()
     if (Has_Packs)
     {
         const auto Says = static_cast<uint8_t>(Most - Frame.Packs.begin());
-        const bool Has_One_Channel = DvDif_System_Find(false, Says & 0x1F, false, false).Dif_Channels == 1;
-        if (!Has_One_Channel || !Frame.Has_Second_Channel)
-            Told = Says;
+        const DvDif_System& Said = DvDif_System_Find(Says & 0x20, Says & 0x1F, false, false);
+        if (Said.Dif_Channels > 1 || !Frame.Has_Second_Channel)
+            Told = &Said;
         else if (!Is_Settled)
-            Told = Unset;
+            Told = nullptr;
     }
 
     // Some recorders write the headers of 525/60 on PAL: its source packs and the number of its sequences outvote them.
@@ -74,9 +74,9 @@ void DvDif_System_Finder::Count()
         Surplus_Seen = false;
     }
     else if (Has_Packs)
-        Is_50 = Is_Told() && Told & 0x20 && (Surplus_Seen || !Headers_60);
+        Is_50 = Told && Told->Is_50 && (Surplus_Seen || !Headers_60);
     else if (Headers_60)
         Is_50 &= Surplus_Seen;
-    const uint8_t Signal = Is_Told() ? Told & 0x1F : DvDif_System::Signal_Unknown;
+    const uint8_t Signal = Told ? Told->Signal : DvDif_System::Signal_Unknown;
     System = &DvDif_System_Find(Is_50, Signal, Fsc_Seen, Fsp_Zero_Seen);
 }

@@ -12,7 +12,7 @@ class DvDif_System_Finder
 public:
     const DvDif_System& operator*() const { return *System; }
     const DvDif_System* operator->() const { return System; }
-    bool Is_Told() const { return Told != Unset; }        ///< by a source pack
+    bool Is_Told() const { return Told; }                 ///< by a source pack
     bool Are_Pairs_Told() const { return Fsp_Zero_Seen; } ///< by the IDs
     bool May_Be_50() const;                               ///< against its headers, by its packs or by its sequences
 
@@ -25,8 +25,6 @@ public:
     void Frame_End();
 
 private:
-    static constexpr uint8_t Unset = 255;
-
     /// What the blocks of a frame say.
     struct Votes
     {
@@ -38,9 +36,9 @@ private:
     void Count();
 
     const DvDif_System* System = &DvDif_System_Find(false, DvDif_System::Signal_Unknown, false, false);
+    const DvDif_System* Told = nullptr; ///< by the source packs
     Votes Frame;
     bool Is_Settled = false;    ///< by a whole frame
-    uint8_t Told = Unset;       ///< system bit and signal type of the source packs
     bool Surplus_Seen = false;  ///< a frame had more sequences than its headers say
     bool Fsc_Seen = false;      ///< there are two DIF channels, or more
     bool Fsp_Zero_Seen = false; ///< and two pairs of them
