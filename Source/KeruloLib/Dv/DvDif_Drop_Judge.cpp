@@ -8,10 +8,9 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     const DvDif_System& System, std::optional<double> Begin, const DvDif_Time_Record& Frame_Timecode)
 {
     // In frames.
-    constexpr double Late_Most = 0.55;      // rounding to half frames, and once more to something finer
-    constexpr double Spread_Most = 0.9995;  // of rounding to whole frames: NTSC loses one in a thousand at 30 a second
-    constexpr double Early_Most = 1.5;      // else the times begin anew
-    constexpr uint64_t Told_Most = 500'000; // more than a tape holds
+    constexpr double Late_Most = 0.55;     // rounding to half frames, and once more to something finer
+    constexpr double Spread_Most = 0.9995; // of rounding to whole frames: NTSC loses one in a thousand at 30 a second
+    constexpr double Early_Most = 1.5;     // else the times begin anew
 
     const double Length = Frame_Seconds(System);
     const auto Last_Timecode = std::exchange(Timecode, Frame_Timecode);
@@ -38,7 +37,7 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     if (Most >= 0 && Least <= Gap)
         Lost = std::clamp(Lost, Least, Most);
     const auto Count = static_cast<uint64_t>(std::min(Lost, 1e9));
-    if (Count > std::min(Longest, Told_Most - Told))
+    if (Count > std::min(Longest, DvDif_System::Tape_Frames_Most - Told))
     {
         Doubted += Count;
         return 0;

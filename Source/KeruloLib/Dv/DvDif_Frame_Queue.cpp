@@ -13,7 +13,7 @@ void DvDif_Frame_Queue::Add(const DvDif_Frame_Record& Frame)
     if (Is_System_Told && !Frame.May_Be_50)
         Frames_Settle();
 
-    Is_Given_Up |= Frames.size() > Frames_Maximum;
+    Is_Given_Up |= Frames.size() > DvDif_System::Tape_Frames_Most;
     if (Is_Given_Up)
         All_Settle();
     Release(1);

@@ -20,9 +20,6 @@ public:
     void Add(const DvDif_Frame_Record& Frame);
     void Finish(); ///< the frame added last was the last one
 
-    /// More than a tape holds, so that no verdict depends on where this ends.
-    static constexpr size_t Frames_Maximum = 500'000;
-
     DvDif_Drop_Judge Drops;
 
 private:

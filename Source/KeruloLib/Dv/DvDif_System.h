@@ -14,6 +14,7 @@ struct DvDif_System
     static constexpr size_t Sequence_Video_Blocks = 135;
     static constexpr size_t Sequence_Audio_Blocks = 9;
     static constexpr size_t Sequence_Size = Sequence_Blocks * Block_Size;
+    static constexpr uint64_t Tape_Frames_Most = 500'000; ///< more than a tape holds
 
     bool Is_50;           ///< 625/50, else 525/60
     uint8_t Signal;       ///< STYPE of the source packs
