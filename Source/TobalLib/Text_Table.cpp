@@ -67,7 +67,7 @@ const Text_String& Text_Table::Cell_Read(size_t Row, size_t Column) const
 
 Text_String& Text_Table::Cell_By_Key_Grow(const Text_String& Key, size_t Column)
 {
-    const auto Found = Column_Find(Key);
+    const auto Found = Row_Find(Key);
     if (Found != Text_None)
         return (*this)[Found].Item_At_Grow(Column);
     Row_Append(Text_List{Key});
@@ -93,7 +93,7 @@ Text_String Text_Table::Row_Text_Join(size_t Row) const
     return Row < size() ? (*this)[Row].Text_Join() : Text_String();
 }
 
-size_t Text_Table::Column_Find(std::u16string_view Value, size_t Column) const
+size_t Text_Table::Row_Find(std::u16string_view Value, size_t Column) const
 {
     // Strings of this character type compare one after the other, which takes long for keys that begin alike.
     const auto Is_Value = [&](const Text_String& Cell) {

@@ -22,7 +22,7 @@ public:
     void Row_Append(const Text_List& Row);
     void Row_Text_Append(const Text_String& Text);
     Text_String Row_Text_Join(size_t Row) const;
-    size_t Column_Find(std::u16string_view Value, size_t Column = 0) const; ///< exact, Text_None when absent
+    size_t Row_Find(std::u16string_view Value, size_t Column = 0) const; ///< exact, Text_None when absent
 
     void Delimiter_Set(size_t Level, const Text_String& Text); ///< level 0 rows, level 1 fields
     void Quoting_Set(const Text_String& Text);

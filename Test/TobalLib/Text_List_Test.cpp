@@ -121,8 +121,8 @@ TEST(Text_Table, Cells_Are_Read_And_Grow)
     Table.Cell_By_Key_Grow(u"Key", 1) = u"z";
     EXPECT_EQ(Table.Row_Text_Join(4), u"Key;z;y");
     EXPECT_EQ(Table.Row_Text_Join(5), u"");
-    EXPECT_EQ(Table.Column_Find(u"x", 1), 3u);
-    EXPECT_EQ(Table.Column_Find(u"X", 1), Text_None);
+    EXPECT_EQ(Table.Row_Find(u"x", 1), 3u);
+    EXPECT_EQ(Table.Row_Find(u"X", 1), Text_None);
 }
 
 TEST(Text_Keyed_Table, Fields_Of_The_First_Entry_Answer)

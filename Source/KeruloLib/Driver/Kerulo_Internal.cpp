@@ -190,7 +190,7 @@ Text_String Kerulo_Internal::Field_By_Name(Stream_Kind Kind, size_t Pos, const T
     if (Field != Text_None)
         return Fields.Stream_Field_Query(Kind, Pos, Field, Info);
     const auto& Extra = Streams.Extra[Index_Of(Kind)][Pos];
-    return Extra.Cell_Read(Extra.Column_Find(Name), static_cast<size_t>(Info));
+    return Extra.Cell_Read(Extra.Row_Find(Name), static_cast<size_t>(Info));
 }
 
 /// Stores the report of a stream in its field "Inform". The old report goes first, so that the new one can't hold it.

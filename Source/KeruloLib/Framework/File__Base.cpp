@@ -58,5 +58,5 @@ const Text_String& File__Base::General_Field_By_Name(std::u16string_view Name) c
     if (Field != Text_None)
         return Tables->Standard[Index_Of(Stream_Kind::General)][0].Item_Read(Field);
     const auto& Extra = Tables->Extra[Index_Of(Stream_Kind::General)][0];
-    return Extra.Cell_Read(Extra.Column_Find(Name), static_cast<size_t>(Extra_Column::Value));
+    return Extra.Cell_Read(Extra.Row_Find(Name), static_cast<size_t>(Extra_Column::Value));
 }

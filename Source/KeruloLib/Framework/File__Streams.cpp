@@ -225,7 +225,7 @@ void File__Streams::Extra_Field_Set(
     Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
     auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
-    auto Row = Fields.Column_Find(Name);
+    auto Row = Fields.Row_Find(Name);
     if (Value.empty())
     {
         if (Write == Field_Write::Replace && Row != Text_None)
@@ -254,7 +254,7 @@ void File__Streams::Stream_Field_Flags_Set(Stream_Place Place, std::u16string_vi
     if (!Stream_Exists(Place))
         return;
     auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
-    const auto Row = Fields.Column_Find(Name);
+    const auto Row = Fields.Row_Find(Name);
     if (Row != Text_None)
         Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Flags;
 }
@@ -283,7 +283,7 @@ const Text_String& File__Streams::Stream_Field_Get_Named(Stream_Place Place, std
     if (Index != Text_None)
         return Stream_Field_Get(Place.Pos, {Place.Kind, Index});
     const auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
-    return Fields.Cell_Read(Fields.Column_Find(Name), static_cast<size_t>(Extra_Column::Value));
+    return Fields.Cell_Read(Fields.Row_Find(Name), static_cast<size_t>(Extra_Column::Value));
 }
 
 void File__Streams::Stream_Field_Erase(size_t Pos, Field_Ref Field)
@@ -317,7 +317,7 @@ void File__Streams::Stream_Field_Erase_Named(Stream_Place Place, std::u16string_
     if (Index != Text_None)
         return Stream_Field_Erase(Place.Pos, {Place.Kind, Index});
     auto& Fields = Tables->Extra[Index_Of(Place.Kind)][Place.Pos];
-    const auto Row = Fields.Column_Find(Name);
+    const auto Row = Fields.Row_Find(Name);
     if (Row != Text_None)
         Extra_Column_Write(Fields, Row, Extra_Column::Value).clear();
 }

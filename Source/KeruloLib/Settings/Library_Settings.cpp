@@ -218,7 +218,7 @@ Text_String Library_Settings::Inform_Template_Read() const
 Text_String Library_Settings::Inform_Template_Section(std::u16string_view Name) const
 {
     const Section_Lock_Scope Scope(Lock);
-    return Inform_Template.Cell_Read(Inform_Template.Column_Find(Name), 1);
+    return Inform_Template.Cell_Read(Inform_Template.Row_Find(Name), 1);
 }
 
 Text_Table Library_Settings::Inform_Replace_Read() const
@@ -283,7 +283,7 @@ Text_Table Library_Settings::Info_Parameters()
     for (size_t Kind = 0; Kind < Stream_Kind_Count; ++Kind)
     {
         const auto& Rows = Fields_Get(static_cast<Stream_Kind>(Kind)).Rows;
-        Result.Row_Append(Text_List{Rows.Cell_Read(Rows.Column_Find(u"StreamKind"), 1)});
+        Result.Row_Append(Text_List{Rows.Cell_Read(Rows.Row_Find(u"StreamKind"), 1)});
         for (const auto& Row : Rows)
             Result.Row_Append(Text_List{Row[0], Row[static_cast<size_t>(Field_Info::Description)]});
         Result.Row_Append({});
