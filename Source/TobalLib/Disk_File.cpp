@@ -99,6 +99,7 @@ size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
     constexpr uint64_t Step_Large = 65536;
 
     auto* const Bytes = static_cast<char*>(Buffer);
+    Count = std::min<uint64_t>(Count, Byte_Size() - std::min(Position_Read(), Byte_Size()));
     size_t Done = 0;
     while (Done < Count)
     {
@@ -111,18 +112,17 @@ size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
             Hole = 0;
             Hole_Checked = Hole_Usual;
         }
-        if (!Failed || Position >= Byte_Size())
+        if (Done == Count || (!Failed && Byte_Size() == Unknown))
             break;
 
         Damaged = true;
-        if (Hole >= Hole_Checked && !Is_Readable_Ahead())
+        if (!Failed || (Hole >= Hole_Checked && !Is_Readable_Ahead()))
             break;
         const uint64_t Bad = Position;
         const auto Piece_Left = [Bad](uint64_t Piece) { return Piece - Bad % Piece; };
         const bool Is_Large =
             Hole >= Hole_Usual && !Is_Readable_At(std::min(Bad + Piece_Left(Step_Large), Byte_Size()) - 1);
-        const size_t Skipped =
-            std::min({Piece_Left(Is_Large ? Step_Large : Step), uint64_t{Count - Done}, Byte_Size() - Bad});
+        const size_t Skipped = std::min<uint64_t>(Piece_Left(Is_Large ? Step_Large : Step), Count - Done);
         if (!Position_Move(Bad + Skipped))
             break;
         std::memset(Bytes + Done, 0, Skipped);
@@ -130,6 +130,11 @@ size_t Disk_File::Bytes_Read_On(void* Buffer, size_t Count)
         Hole += Skipped;
     }
     return Done;
+}
+
+bool Disk_File::Is_Damaged() const
+{
+    return Damaged || (Size != Unknown && Platform::File_Size(Handle) < Size);
 }
 
 bool Disk_File::Is_Readable_At(uint64_t Offset)
@@ -219,6 +224,7 @@ bool Disk_File::Content_Read(const Text_String& Name, std::string& Content, size
     Disk_File File(Name);
     if (!File.Is_Open())
         return false;
+    const uint64_t Wanted = std::min<uint64_t>(Limit, File.Byte_Size());
     while (Content.size() < Limit)
     {
         const size_t Start = Content.size();
@@ -227,5 +233,5 @@ bool Disk_File::Content_Read(const Text_String& Name, std::string& Content, size
         if (Content.size() == Start)
             break;
     }
-    return Content.size() >= std::min<uint64_t>(Limit, File.Byte_Size());
+    return Content.size() >= Wanted;
 }

@@ -27,11 +27,13 @@ public:
     bool Is_Open() const { return Handle >= 0; }
 
     size_t Bytes_Read(void* Buffer, size_t Count); ///< 0 at the end or on failure
-    /// Gives zeros for what can't be read, and reads on behind it; 0 at the end, or when nothing more can be read.
+    /// Up to Byte_Size, whatever was added since. Gives zeros for what can't be read, and reads on behind it; 0 at the
+    /// end, or when nothing more can be read.
     size_t Bytes_Read_On(void* Buffer, size_t Count);
-    bool Is_Damaged() const { return Damaged; } ///< something could not be read
+    bool Is_Damaged() const; ///< something could not be read, or was cut off since
     size_t Bytes_Write(const void* Data, size_t Count);
-    uint64_t Byte_Size(); ///< Unknown when the platform can't tell, 0 when nothing is open
+    /// Asked of the platform once, and anew behind Bytes_Write; Unknown when it can't tell, 0 when nothing is open.
+    uint64_t Byte_Size();
     uint64_t Position_Read();
     bool Position_Move(uint64_t Offset);
 

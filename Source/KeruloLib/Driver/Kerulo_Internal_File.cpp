@@ -46,7 +46,7 @@ bool Beginning_Is_Lost(Disk_File& File, const Text_String& Name)
 {
     std::array<uint8_t, Lost_Sector_Size> Sector;
     if (Parser_By_Extension(Name).empty() || !File.Position_Move(0) ||
-        File.Bytes_Read(Sector.data(), Sector.size()) != Sector.size())
+        File.Bytes_Read_On(Sector.data(), Sector.size()) != Sector.size())
         return false;
     Beginning_Clear(Sector);
     return Zeros_Count(Sector) == Sector.size();
