@@ -5,6 +5,7 @@
 #include "Support/Dv_Frames.h"
 
 #include <algorithm>
+#include <sstream>
 
 /// What the analysis of a DV stream, or of a container of one, tells its host: the frame events, a line each, and the
 /// fields.
@@ -29,18 +30,26 @@ public:
     Parser_Type Parser;
 
 private:
+    /// Level, timecode, recording second, arbitrary bits, comments.
     static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
     {
         const auto& Event = *static_cast<const Event_DvDif_Frame*>(Record);
         if (Size != sizeof(Event) || Event.Code != Event_DvDif_Frame_Code)
             return;
-        auto& Events = reinterpret_cast<Dv_Analysis*>(User_Handler)->Events;
-        for (const uint32_t Value : std::initializer_list<uint32_t>{Event.Timecode.Seconds, Event.Timecode.Frames,
-                 Event.Timecode.Not_Consecutive, Event.Timecode.Repeated, Event.RecDateTime.Seconds,
-                 Event.RecDateTime.Not_Consecutive, Event.Arb.Value, Event.Arb.Not_Consecutive, Event.Arb.Repeated,
-                 static_cast<uint32_t>(Event.Level)})
-            Events += Text_String::Number_Make(Value).Utf8_Encode() + " ";
-        Events.append(Event.Comment ? Event.Comment : "").append("\n");
+        const auto Mark = [](bool Is_Set, const char* Text) { return Is_Set ? Text : ""; };
+        std::ostringstream Line;
+        Line << static_cast<int>(Event.Level) << " " << Event.Timecode.Seconds
+             << (Event.Timecode.Drop_Frame ? ";" : ":") << Event.Timecode.Frames << Mark(Event.Timecode.Repeated, "R")
+             << Mark(Event.Timecode.Not_Consecutive, "N") << " " << Event.RecDateTime.Seconds
+             << Mark(Event.RecFramesDate.Day == 17, "d") << Mark(Event.RecDateTime.Not_Consecutive, "N")
+             << Mark(Event.RecDateTime.Start, "S") << Mark(Event.RecDateTime.End, "E") << " ";
+        if (Event.Arb.Present)
+            Line << int{Event.Arb.Value} << Mark(Event.Arb.Repeated, "R") << Mark(Event.Arb.Not_Consecutive, "N");
+        else
+            Line << "-";
+        if (Event.Comment)
+            Line << " " << Event.Comment;
+        reinterpret_cast<Dv_Analysis*>(User_Handler)->Events += Line.str() + "\n";
     }
 
     Analysis_Settings Settings;

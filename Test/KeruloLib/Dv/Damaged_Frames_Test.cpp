@@ -134,14 +134,12 @@ std::string Faults(const std::string& Events)
     std::string Line;
     for (size_t Frame = 0; std::getline(Lines, Line); Frame++)
     {
+        std::erase(Line, '\t');
         size_t Begin = 0;
-        for (int Number = 0; Number < 10; Number++)
-            Begin = Line.find(' ', Begin) + 1;
-        std::string Comment;
-        for (const char Char : Line.substr(Begin))
-            Comment += Char == '\t' ? "" : std::string(1, Char);
-        if (!Comment.empty())
-            Found += std::to_string(Frame) + " " + Comment + "\n";
+        for (int Column = 0; Column < 4 && Begin != Line.npos; Column++)
+            Begin = Line.find(' ', Begin + 1);
+        if (Begin != Line.npos)
+            Found += std::to_string(Frame) + Line.substr(Begin) + "\n";
     }
     return Found;
 }

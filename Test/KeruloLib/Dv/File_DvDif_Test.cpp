@@ -1,5 +1,4 @@
-#include "KeruloLib/Dv/File_DvDif.h"
-#include "Support/Dv_Frames.h"
+#include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
 
 #include <gtest/gtest.h>
@@ -10,109 +9,55 @@
 
 namespace
 {
-/// The analysis of one stream: a line for each frame event, and the fields.
+using Analysis = Dv_Analysis<File_DvDif>;
+
 /// Tabs show as "|", and the line breaks of the statistics as themselves.
-class Analysis
+std::string Visible(std::string Text)
 {
-public:
-    struct Options
-    {
-        size_t Piece = 65536;
-        bool Frames = true;   ///< the analysis is on
-        bool Callback = true; ///< and a host receives its frames
-        std::vector<Stts_Range> Stts_Ranges = {};
-        bool May_Begin_Late = false;
-    };
+    std::ranges::replace(Text, '&', '\n');
+    std::ranges::replace(Text, '\t', '|');
+    return Text;
+}
 
-    explicit Analysis(const std::string& Stream)
-        : Analysis(Stream, Options())
-    {}
-    Analysis(const std::string& Stream, const Options& Chosen)
-    {
-        Library_Settings::Get().Defaults_Set();
-        if (Chosen.Frames)
-            Settings.Setting_Apply(u"File_DvDif_Analysis", u"1");
-        if (Chosen.Callback)
-            Settings.Setting_Apply(u"File_Event_CallBackFunction",
-                u"CallBack=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(&Receive)) +
-                    u";UserHandler=memory://" + Text_String::Number_Make(reinterpret_cast<uint64_t>(this)));
-        Parser.Stts_Ranges = Chosen.Stts_Ranges;
-        Parser.May_Begin_Late = Chosen.May_Begin_Late;
-        Parser.Stream_Tables_Attach(&Settings);
-        Parser.Input_Open(Stream.size());
-        // Each piece is copied, so that the sanitizer sees who reads past its end.
-        for (size_t Begin = 0; Begin < Stream.size() && !Parser.Is_Finished(); Begin += Chosen.Piece)
-        {
-            const std::string Piece = Stream.substr(Begin, Chosen.Piece);
-            Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Piece.data()), Piece.size());
-        }
-        Is_Accepted = Parser.Is_Accepted();
-        Parser.Input_Close();
-    }
-
-    std::string Field(Stream_Kind Kind, const char16_t* Name, size_t Pos = 0) const
-    {
-        return Parser.Stream_Field_Get_Named({Kind, Pos}, Name).Utf8_Encode();
-    }
-    std::string Statistics(const char16_t* Name) const { return Visible(Field(Stream_Kind::Video, Name)); }
-    /// Every field of every stream that comes from the stream itself.
-    std::string Description() const
-    {
-        std::string Text;
-        const auto Fields_Add = [&](Stream_Kind Kind, size_t Pos, std::initializer_list<const char16_t*> Names) {
-            for (const char16_t* Name : Names)
-                Text += Field(Kind, Name, Pos) + "; ";
-            Text += '\n';
-        };
-        Fields_Add(Stream_Kind::General, 0, {u"Format", u"Format_Commercial_IfAny", u"Recorded_Date"});
-        Fields_Add(Stream_Kind::Video, 0,
-            {u"Width", u"Height", u"Standard", u"FrameRate", u"ScanType", u"DisplayAspectRatio", u"Colorimetry",
-                u"BitRate", u"BitRate_Maximum", u"Delay"});
-        for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Stream_Kind::Audio); Pos++)
-            Fields_Add(Stream_Kind::Audio, Pos,
-                {u"Format", u"Channel(s)", u"SamplingRate", u"Resolution", u"BitRate", u"Delay"});
-        return Text;
-    }
-
+/// The events, each with the number of its frame.
+std::string Frames_Of(const std::string& Events)
+{
+    std::istringstream Lines(Visible(Events));
     std::string Frames;
-    size_t Frames_Count = 0;
-    bool Is_Accepted = false;
+    std::string Line;
+    for (int Number = 0; std::getline(Lines, Line); Number++)
+        Frames += std::to_string(Number) + " " + Line + "\n";
+    return Frames;
+}
 
-private:
-    static void Receive(const void* Record, uint64_t Size, uint64_t User_Handler)
-    {
-        const auto& Event = *static_cast<const Event_DvDif_Frame*>(Record);
-        if (Event.Code == Event_DvDif_Frame_Code && Size == sizeof(Event))
-            reinterpret_cast<Analysis*>(User_Handler)->Frame_Add(Event);
-    }
+std::string Field(const File_DvDif& Parser, Stream_Kind Kind, const char16_t* Name, size_t Pos = 0)
+{
+    return Parser.Stream_Field_Get_Named({Kind, Pos}, Name).Utf8_Encode();
+}
 
-    static std::string Visible(std::string Text)
-    {
-        std::ranges::replace(Text, '&', '\n');
-        std::ranges::replace(Text, '\t', '|');
-        return Text;
-    }
+std::string Statistics(const File_DvDif& Parser, const char16_t* Name)
+{
+    return Visible(Field(Parser, Stream_Kind::Video, Name));
+}
 
-    /// Number, level, timecode, recording second, arbitrary bits, marks, comments.
-    void Frame_Add(const Event_DvDif_Frame& Event)
-    {
-        const auto Mark = [](bool Is_Set, const char* Text) { return Is_Set ? Text : ""; };
-        std::ostringstream Line;
-        Line << Frames_Count++ << " " << static_cast<int>(Event.Level) << " " << Event.Timecode.Seconds
-             << (Event.Timecode.Drop_Frame ? ";" : ":") << Event.Timecode.Frames << Mark(Event.Timecode.Repeated, "R")
-             << Mark(Event.Timecode.Not_Consecutive, "N") << " " << Event.RecDateTime.Seconds
-             << Mark(Event.RecFramesDate.Day == 17, "d") << Mark(Event.RecDateTime.Not_Consecutive, "N")
-             << Mark(Event.RecDateTime.Start, "S") << Mark(Event.RecDateTime.End, "E") << " ";
-        if (Event.Arb.Present)
-            Line << int{Event.Arb.Value} << Mark(Event.Arb.Repeated, "R") << Mark(Event.Arb.Not_Consecutive, "N");
-        if (Event.Comment)
-            Line << " " << Visible(Event.Comment);
-        Frames += Line.str() + "\n";
-    }
-
-    Analysis_Settings Settings;
-    File_DvDif Parser;
-};
+/// Every field of every stream that comes from the stream itself.
+std::string Description(const File_DvDif& Parser)
+{
+    std::string Text;
+    const auto Fields_Add = [&](Stream_Kind Kind, size_t Pos, std::initializer_list<const char16_t*> Names) {
+        for (const char16_t* Name : Names)
+            Text += Field(Parser, Kind, Name, Pos) + "; ";
+        Text += '\n';
+    };
+    Fields_Add(Stream_Kind::General, 0, {u"Format", u"Format_Commercial_IfAny", u"Recorded_Date"});
+    Fields_Add(Stream_Kind::Video, 0,
+        {u"Width", u"Height", u"Standard", u"FrameRate", u"ScanType", u"DisplayAspectRatio", u"Colorimetry", u"BitRate",
+            u"BitRate_Maximum", u"Delay"});
+    for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Stream_Kind::Audio); Pos++)
+        Fields_Add(
+            Stream_Kind::Audio, Pos, {u"Format", u"Channel(s)", u"SamplingRate", u"Resolution", u"BitRate", u"Delay"});
+    return Text;
+}
 
 /// Every fault that the analysis finds, each in a frame of its own.
 void Frame_Spoil(size_t Number, Dv_Frame& Frame)
@@ -193,8 +138,8 @@ TEST(File_DvDif, Undamaged_Streams_Show_No_Fault)
             Timecode.Advance(Format.Rate());
             Recorded.Advance(Format.Rate());
         }
-        EXPECT_EQ(Found.Frames, Expected.str());
-        EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+        EXPECT_EQ(Frames_Of(Found.Events), Expected.str());
+        EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_03"), "No identified errors");
     }
 }
 
@@ -211,9 +156,9 @@ TEST(File_DvDif, A_Tape_May_Go_On_In_Another_System)
             if (&First == &Second)
                 continue;
             const Analysis Found(Dv_Stream_Make(First, 40) + Dv_Stream_Make(Second, 40));
-            EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), 80);
-            EXPECT_EQ(
-                Found.Statistics(u"Errors_Stats_End_03"), "Frame count with non-consecutive DV timecode: 1 frames ");
+            EXPECT_EQ(std::ranges::count(Found.Events, '\n'), 80);
+            EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_03"),
+                "Frame count with non-consecutive DV timecode: 1 frames ");
         }
 }
 
@@ -252,8 +197,8 @@ TEST(File_DvDif, Pal_With_The_Headers_Of_Ntsc)
         };
         const Analysis Expected(Tape_Make(false));
         const Analysis Found(Tape_Make(true));
-        EXPECT_EQ(Found.Frames, Expected.Frames) << Case.Name;
-        EXPECT_EQ(Found.Description(), Expected.Description()) << Case.Name;
+        EXPECT_EQ(Found.Events, Expected.Events) << Case.Name;
+        EXPECT_EQ(Description(Found.Parser), Description(Expected.Parser)) << Case.Name;
     }
 
     const auto Sound = Dv_Stream_Make(Ntsc, 40);
@@ -261,14 +206,14 @@ TEST(File_DvDif, Pal_With_The_Headers_Of_Ntsc)
     for (size_t Sequence = 0; Sequence < Sound.size(); Sequence += DvDif_System::Sequence_Size)
         for (size_t Block = 3; Block < 6; Block++)
             Misleading[Sequence + Block * DvDif_System::Block_Size + 6] |= 0x20; // 50 Hz, says the source pack
-    EXPECT_EQ(Analysis(Misleading).Frames, Analysis(Sound).Frames);
+    EXPECT_EQ(Analysis(Misleading).Events, Analysis(Sound).Events);
 }
 
 TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
 {
     const std::string Stream = Dv_Stream_Make({.Recording = true}, 15, Frame_Spoil);
     const Analysis Found(Stream);
-    EXPECT_EQ(Found.Frames, R"(0 3 36000:0 52200d 0
+    EXPECT_EQ(Frames_Of(Found.Events), R"(0 3 36000:0 52200d 0
 1 10 36000:1 52200d 1
 2 3 36000:2 52200d 2  8.33% (     135 "A" errors)||||||||||
 3 3 36000:3 52200d 3 |CH1: 33.33% ( 9 Dseq=0,  9 Dseq=5), CH2: no valid DIF|||||||||
@@ -283,8 +228,8 @@ TEST(File_DvDif, Every_Fault_Is_Found_In_Its_Frame)
 12 3 36000:13 52200d 1 100.00% (    1620 "F" errors)||||||||||
 13 3 36000:14 52200d 2
 )");
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), Spoiled_Counts);
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_05"), "Frame Count: 14\n\n" + Spoiled_Counts + R"(
+    EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_03"), Spoiled_Counts);
+    EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_05"), "Frame Count: 14\n\n" + Spoiled_Counts + R"(
 
 Absolute time|DV timecode range        |Recorded date/time range                         |Frame range
 00:00:00.000|10:00:00:00 - 10:00:00:09|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        9
@@ -300,10 +245,12 @@ Percent of frames with Arbitrary bit inconsistency: 7.14%)");
 
     for (const size_t Piece : {size_t{7}, size_t{4096}, Stream.size()})
     {
-        const Analysis In_Pieces(Stream, {.Piece = Piece});
-        EXPECT_EQ(In_Pieces.Frames, Found.Frames) << Piece;
-        EXPECT_EQ(In_Pieces.Statistics(u"Errors_Stats_End_05"), Found.Statistics(u"Errors_Stats_End_05")) << Piece;
-        EXPECT_EQ(In_Pieces.Description(), Found.Description()) << Piece;
+        const Analysis In_Pieces(Stream, {Piece}, u"1", u"0");
+        EXPECT_EQ(In_Pieces.Events, Found.Events) << Piece;
+        EXPECT_EQ(
+            Statistics(In_Pieces.Parser, u"Errors_Stats_End_05"), Statistics(Found.Parser, u"Errors_Stats_End_05"))
+            << Piece;
+        EXPECT_EQ(Description(In_Pieces.Parser), Description(Found.Parser)) << Piece;
     }
 }
 
@@ -317,7 +264,7 @@ TEST(File_DvDif, Each_Dif_Channel_Has_Its_Own_Audio)
         if (Number == 3)
             Frame.Audio_Lose(5, 1, 1);
     };
-    EXPECT_EQ(Analysis(Dv_Stream_Make({.Is_50 = false, .Dif_Channels = 2}, 5, Spoil)).Frames,
+    EXPECT_EQ(Frames_Of(Analysis(Dv_Stream_Make({.Is_50 = false, .Dif_Channels = 2}, 5, Spoil)).Events),
         R"(0 3 36000:0 131071 0
 1 3 36000:1 131071 1 10.00% (     270 "1" errors)||||||||||
 2 3 36000:2 131071 2 |CH1: no valid DIF|||||||||
@@ -331,15 +278,16 @@ TEST(File_DvDif, Audio_That_Was_Never_Recorded_Is_Not_Lost)
     const std::string Silent = Dv_Stream_Make({}, 5, [](size_t, Dv_Frame& Frame) { Frame.Audio_Leave_Out(6, 6); });
     const std::string Sound = Dv_Stream_Make({.Timecode = {10, 0, 0, 5, false}}, 5);
     const Analysis First(Silent + Sound);
-    EXPECT_EQ(First.Statistics(u"Errors_Stats_End_03"), "No identified errors");
+    EXPECT_EQ(Statistics(First.Parser, u"Errors_Stats_End_03"), "No identified errors");
     const Analysis Last(
         Sound + Dv_Stream_Make({.Timecode = {10, 0, 0, 10, false}}, 5, [](size_t Number, Dv_Frame& Frame) {
             Frame.Audio_Leave_Out(6, 6);
             if (Number == 2)
                 Frame.Audio_Lose(1, 1);
         }));
-    EXPECT_EQ(Last.Statistics(u"Errors_Stats_End_03"), "Frame count with CH1 audio error code: 1 frames \nTotal audio "
-                                                       "error code for CH1:         9 errors (       9 Dseq=1)");
+    EXPECT_EQ(Statistics(Last.Parser, u"Errors_Stats_End_03"),
+        "Frame count with CH1 audio error code: 1 frames \nTotal audio "
+        "error code for CH1:         9 errors (       9 Dseq=1)");
 }
 
 TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)
@@ -360,7 +308,7 @@ TEST(File_DvDif, Two_Pictures_Of_720_Lines_Share_A_Timecode)
         std::string Stream;
         for (const auto& Picture : Pictures)
             Stream += Picture;
-        return Analysis(Stream).Frames;
+        return Frames_Of(Analysis(Stream).Events);
     };
 
     EXPECT_EQ(Frames(), R"(0 3 36000:0 131071 0
@@ -425,7 +373,7 @@ TEST(File_DvDif, Marks_Follow_The_Sequence)
             Stream += Dv_Frame(
                 {.Is_50 = Case.Is_50, .Recording = true, .Timecode = Now.Timecode, .Recorded = Now.Recorded}, Now.Arb)
                           .Bytes;
-        EXPECT_EQ(Analysis(Stream).Frames, Case.Frames);
+        EXPECT_EQ(Frames_Of(Analysis(Stream).Events), Case.Frames);
     }
 }
 
@@ -441,15 +389,19 @@ TEST(File_DvDif, Impossible_Recording_Times_Count_As_None)
             for (size_t Pos = 0; (Pos = Frame.Bytes.find(Date, Pos)) != std::string::npos;)
                 Frame.Bytes.replace(Pos, 4, "\xFF\xD7\xE5\xFF");
     };
-    EXPECT_EQ(Analysis(Dv_Stream_Make({.Recording = true}, 4, Spoil)).Frames,
+    EXPECT_EQ(Frames_Of(Analysis(Dv_Stream_Make({.Recording = true}, 4, Spoil)).Events),
         "0 3 36000:0 52200d 0\n1 10 36000:1 131071d 1\n2 10 36000:2 52200 2\n3 3 36000:3 52200d 3\n");
 }
 
 TEST(File_DvDif, Stts_Ranges_Mark_Their_Frames)
 {
-    const Analysis Found(Dv_Stream_Make({}, 8), {.Stts_Ranges = {{0, 1}, {3, 6}, {20, 30}}});
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "Frame count with stts fluctuation: 4 frames ");
-    EXPECT_NE(Found.Frames.find("\n3 3 36000:3 131071 3 |||||stts flucuation|||||\n"), std::string::npos);
+    struct Track_Parser : File_DvDif
+    {
+        Track_Parser() { Stts_Ranges = {{0, 1}, {3, 6}, {20, 30}}; }
+    };
+    const Dv_Analysis<Track_Parser> Found(Dv_Stream_Make({}, 8));
+    EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_03"), "Frame count with stts fluctuation: 4 frames ");
+    EXPECT_NE(Frames_Of(Found.Events).find("\n3 3 36000:3 131071 3 |||||stts flucuation|||||\n"), std::string::npos);
 }
 
 TEST(File_DvDif, A_Bad_Beginning_Is_Still_Recognised)
@@ -459,14 +411,14 @@ TEST(File_DvDif, A_Bad_Beginning_Is_Still_Recognised)
             Frame.Blocks_Clear(Block, 1);
     };
     const std::string Stream = Dv_Stream_Make({}, 3, Spoil);
-    EXPECT_TRUE(Analysis(Stream).Is_Accepted);
-    EXPECT_TRUE(Analysis(Stream.substr(100 * Dv_Frame::Block_Size)).Is_Accepted);
-    EXPECT_TRUE(Analysis(Dv_Stream_Make({}, 3).substr(100 * Dv_Frame::Block_Size)).Is_Accepted);
+    EXPECT_TRUE(Analysis(Stream).Parser.Is_Accepted());
+    EXPECT_TRUE(Analysis(Stream.substr(100 * Dv_Frame::Block_Size)).Parser.Is_Accepted());
+    EXPECT_TRUE(Analysis(Dv_Stream_Make({}, 3).substr(100 * Dv_Frame::Block_Size)).Parser.Is_Accepted());
 }
 
 TEST(File_DvDif, A_Damaged_Block_Does_Not_Change_The_Description)
 {
-    const std::string Expected = Analysis(Dv_Stream_Make({}, 4)).Description();
+    const std::string Expected = Description(Analysis(Dv_Stream_Make({}, 4)).Parser);
     const auto Vaux_Lose = [](size_t Number, Dv_Frame& Frame) {
         if (!Number)
             Frame.Vaux_Lose();
@@ -475,9 +427,9 @@ TEST(File_DvDif, A_Damaged_Block_Does_Not_Change_The_Description)
         if (Number == 2)
             Frame.Bytes[7 * Dv_Frame::Sequence_Blocks * Dv_Frame::Block_Size + 1] |= 0x08;
     };
-    EXPECT_NE(
-        Analysis(Dv_Stream_Make({}, 4, Vaux_Lose)).Description().find("720; 576; PAL; 25.000;"), std::string::npos);
-    EXPECT_EQ(Analysis(Dv_Stream_Make({}, 4, Fsc_Set)).Description(), Expected);
+    EXPECT_NE(Description(Analysis(Dv_Stream_Make({}, 4, Vaux_Lose)).Parser).find("720; 576; PAL; 25.000;"),
+        std::string::npos);
+    EXPECT_EQ(Description(Analysis(Dv_Stream_Make({}, 4, Fsc_Set)).Parser), Expected);
 }
 
 TEST(File_DvDif, Progressive_Video_Has_The_Name_That_Its_Term_Has)
@@ -486,7 +438,7 @@ TEST(File_DvDif, Progressive_Video_Has_The_Name_That_Its_Term_Has)
         for (size_t Pos = 0; (Pos = Frame.Bytes.find("\x61\x3F\xC8\xFC", Pos)) != std::string::npos;)
             Frame.Bytes[Pos + 3] = '\xEC';
     });
-    EXPECT_EQ(Analysis(Stream).Field(Stream_Kind::Video, u"Interlacement"), "PPF");
+    EXPECT_EQ(Field(Analysis(Stream).Parser, Stream_Kind::Video, u"Interlacement"), "PPF");
 }
 
 TEST(File_DvDif, Ranges_Begin_With_The_First_Frame)
@@ -494,7 +446,7 @@ TEST(File_DvDif, Ranges_Begin_With_The_First_Frame)
     // The end of another recording stands before it.
     const Dv_Format Other = {.Recording = true, .Timecode = {1, 0, 0, 0, false}};
     const std::string Stream = Dv_Frame(Other, 0).Bytes.substr(100000) + Dv_Stream_Make({.Recording = true}, 3);
-    EXPECT_NE(Analysis(Stream).Statistics(u"Errors_Stats_End_05").find(R"(|Frame range
+    EXPECT_NE(Statistics(Analysis(Stream).Parser, u"Errors_Stats_End_05").find(R"(|Frame range
 00:00:00.000|10:00:00:00 - 10:00:00:02|2024-05-17 14:30:00     - 2024-05-17 14:30:00    |       0 -        2
 )"),
         std::string::npos);
@@ -513,13 +465,17 @@ TEST(File_DvDif, Files_Of_Other_Formats_Leave_No_Frames)
     for (const std::string& Content : {Foreign, Movie, Other, std::string(200000, '\0'), std::string(200000, '\xFF')})
     {
         const Analysis Found(Content);
-        EXPECT_FALSE(Found.Is_Accepted);
-        EXPECT_EQ(Found.Frames, "");
+        EXPECT_FALSE(Found.Parser.Is_Accepted());
+        EXPECT_EQ(Found.Events, "");
     }
 }
 
 TEST(File_DvDif, Foreign_Bytes_Before_The_First_Frame_Are_Passed_Over)
 {
+    struct Late_Parser : File_DvDif
+    {
+        Late_Parser() { May_Begin_Late = true; }
+    };
     const std::string Tape = Dv_Stream_Make({.Recording = true}, 14, Frame_Spoil);
     const Analysis Sound(Tape);
     const std::string Foreign[] = {
@@ -527,9 +483,9 @@ TEST(File_DvDif, Foreign_Bytes_Before_The_First_Frame_Are_Passed_Over)
     for (const std::string& Bytes : Foreign)
         for (const size_t Piece : {size_t{4096}, size_t{1} << 20})
         {
-            const Analysis Found(Bytes + Tape, {.Piece = Piece, .May_Begin_Late = true});
-            EXPECT_EQ(Found.Frames, Sound.Frames) << Bytes.size();
-            EXPECT_EQ(Found.Description(), Sound.Description()) << Bytes.size();
+            const Dv_Analysis<Late_Parser> Found(Bytes + Tape, {Piece});
+            EXPECT_EQ(Found.Events, Sound.Events) << Bytes.size();
+            EXPECT_EQ(Description(Found.Parser), Description(Sound.Parser)) << Bytes.size();
         }
 
     // A container has something before each frame; others hold a tape as it is.
@@ -540,7 +496,7 @@ TEST(File_DvDif, Foreign_Bytes_Before_The_First_Frame_Are_Passed_Over)
     for (const std::string& Other : {Container, "!<arch>\n" + Tape, "\x71\xC7" + std::string(30, '\0') + Tape,
              "xar!" + std::string(2000, '\x12') + Tape, "\x20\x12-lh0-" + std::string(30, '\x12') + Tape, Disk + Tape,
              std::string(70000, '\x12') + Tape})
-        EXPECT_FALSE(Analysis(Other, {.May_Begin_Late = true}).Is_Accepted);
+        EXPECT_FALSE(Dv_Analysis<Late_Parser>(Other).Parser.Is_Accepted());
 }
 
 TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
@@ -552,8 +508,8 @@ TEST(File_DvDif, A_Ruined_Tape_Is_Read_To_Its_End)
                 Frame.Blocks_Clear(Sequence * Dv_Frame::Sequence_Blocks + Block, 1);
     };
     const Analysis Found(Dv_Stream_Make({}, Count, Spoil));
-    EXPECT_EQ(std::ranges::count(Found.Frames, '\n'), Count);
-    EXPECT_NE(Found.Frames.find("399 3 36015:24 131071 3 |||36 NULL DIFs|||||||\n"), std::string::npos);
+    EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Count);
+    EXPECT_NE(Frames_Of(Found.Events).find("399 3 36015:24 131071 3 |||36 NULL DIFs|||||||\n"), std::string::npos);
 }
 
 TEST(File_DvDif, A_Stream_Of_Nothing_But_Frame_Starts_Is_Given_Up)
@@ -562,7 +518,7 @@ TEST(File_DvDif, A_Stream_Of_Nothing_But_Frame_Starts_Is_Given_Up)
     std::string Stream = Sound;
     for (int Number = 0; Number < 30000; Number++)
         Stream.append(Sound, 0, 3 * Dv_Frame::Block_Size);
-    const auto Frames = std::ranges::count(Analysis(Stream).Frames, '\n');
+    const auto Frames = std::ranges::count(Analysis(Stream).Events, '\n');
     EXPECT_GT(Frames, 10000);
     EXPECT_LT(Frames, 15000);
 }
@@ -606,26 +562,30 @@ PCM; 1; 48000; 16; 768000; 0;
         const std::string Source = "-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine=sample_rate=48000 -t 1 ";
         const std::string Stream = File_Read(Media_Make(Source + Case.Options, "dv"));
         const Analysis Found(Stream);
-        EXPECT_EQ(Found.Statistics(u"Errors_Stats_End_03"), "No identified errors");
-        EXPECT_EQ(Found.Frames_Count, Case.Frames);
-        EXPECT_EQ(Found.Description(), Case.Description);
-        EXPECT_EQ(Analysis(Stream, {.Frames = false}).Description(), Case.Description);
+        EXPECT_EQ(Statistics(Found.Parser, u"Errors_Stats_End_03"), "No identified errors");
+        EXPECT_EQ(std::ranges::count(Found.Events, '\n'), Case.Frames);
+        EXPECT_EQ(Description(Found.Parser), Case.Description);
+        EXPECT_EQ(Description(Analysis(Stream, {65536}, u"0", u"0").Parser), Case.Description);
 
         // The first frames don't tell which system they are of.
         Dv_Frame Lost(Stream.substr(0, 3 * Stream.size() / Case.Frames));
         Lost.Vaux_Lose();
         const Analysis Blind(Lost.Bytes + Stream.substr(Lost.Bytes.size()));
-        EXPECT_EQ(Blind.Statistics(u"Errors_Stats_End_03"), "No identified errors");
-        EXPECT_EQ(Blind.Frames_Count, Case.Frames);
+        EXPECT_EQ(Statistics(Blind.Parser, u"Errors_Stats_End_03"), "No identified errors");
+        EXPECT_EQ(std::ranges::count(Blind.Events, '\n'), Case.Frames);
     }
 
     const Analysis Spoiled(Dv_Stream_Change(File_Read(Media_Dv_Make()), Frame_Spoil));
-    EXPECT_EQ(Spoiled.Statistics(u"Errors_Stats_End_03"), Spoiled_Counts);
+    EXPECT_EQ(Statistics(Spoiled.Parser, u"Errors_Stats_End_03"), Spoiled_Counts);
 }
 
 TEST(File_DvDif, Lines_Without_A_Callback)
 {
-    const Analysis Found(Dv_Stream_Make({.Is_50 = false, .Recording = true}, 5, Frame_Spoil), {.Callback = false});
+    Analysis_Settings Settings;
+    Settings.Setting_Apply(u"File_DvDif_Analysis", u"1");
+    File_DvDif Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Feed(Parser, Dv_Stream_Make({.Is_50 = false, .Recording = true}, 5, Frame_Spoil));
     const std::string First =
         "       0|00:00:00.000|10:00:00:00| |2024-05-17 14:30:00    | |0| | | | | | | | | | | | | |||||||||||\n";
     const std::string Second =
@@ -635,6 +595,6 @@ TEST(File_DvDif, Lines_Without_A_Callback)
        3|00:00:00.100|10:00:00:03| |2024-05-17 14:30:00    | |3| | | | |2| | | | | | | | ||CH1: 20.00% ( 9 Dseq=0), CH2: no valid DIF|||||||||
        4|00:00:00.133|10:00:00:04| |2024-05-17 14:30:00    | |4| | | | | |3| | | | | | | |||Timecode incoherency, first detected value is used||||||||
 )";
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_10"), First + Second + Others);
-    EXPECT_EQ(Found.Statistics(u"Errors_Stats_03"), First + Others);
+    EXPECT_EQ(Statistics(Parser, u"Errors_Stats_10"), First + Second + Others);
+    EXPECT_EQ(Statistics(Parser, u"Errors_Stats_03"), First + Others);
 }
