@@ -4,6 +4,5 @@ source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 [[ $DISPLAY || $WAYLAND_DISPLAY || $QT_QPA_PLATFORM ]] || Give_Up "There is no desktop here to show the window on."
 Packages_Install "${Packages_To_Build[@]}"
-Preset_Build release run Vorlisk -DVORLISK_TESTS=OFF -DVORLISK_BENCHMARKS=OFF \
-    -DCMAKE_COMPILE_WARNING_AS_ERROR=OFF
+Preset_Build release run Vorlisk -DVORLISK_TESTS=OFF -DCMAKE_COMPILE_WARNING_AS_ERROR=OFF
 exec "$Root/Build/run/Source/GUI/Qt/Vorlisk" "$@"

@@ -3,7 +3,7 @@
 source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 export QT_QPA_PLATFORM=offscreen
-Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg sox locales clang-format clang-tidy-16
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg sox locales clang-format clang-tidy-16
 locale -a | grep -qix 'de_DE\.utf-\?8' ||
     Admin_Run "This is missing: the German locale" localedef -i de_DE -f UTF-8 de_DE.UTF-8
 

@@ -9,7 +9,7 @@ set -e
 Rounds=${1:-7}
 Folder=$(mktemp -d "${2:-${TMPDIR:-/tmp}}/Vorlisk_XXXXXX")
 trap 'rm -r "$Folder"' EXIT
-Packages_Install "${Packages_To_Build[@]}" libgtest-dev libbenchmark-dev ffmpeg
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg
 Preset_Build release release Benchmark/all >&2
 
 Ffmpeg=(ffmpeg -nostdin -v error -y)
