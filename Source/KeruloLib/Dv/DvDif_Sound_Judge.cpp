@@ -6,7 +6,7 @@
 void DvDif_Sound_Judge::Frame_Add(DvDif_Frame_Record& Frame)
 {
     if (Is_Recording_New(Frame))
-        Recording_End();
+        Recording_End(Frame.Recording_Starts);
     bool Has_Promise = false;
     for (size_t Channel = 0; Channel < Channels.size(); Channel++)
         Has_Promise |= Frame.Sound_Told(Channel) == DvDif_Sound::Promised;
@@ -24,7 +24,10 @@ void DvDif_Sound_Judge::Frame_Add(DvDif_Frame_Record& Frame)
             State.Is_Announced = true;
             State.Answered = State.Waiting.size();
             if (Has_Promise || State.Told == DvDif_Sound::Untold)
+            {
                 State.Told = Told;
+                State.Is_Sounding = Told == DvDif_Sound::Promised && !Frame.Recording_Ends;
+            }
         }
         if (State.Told == DvDif_Sound::Promised || (Has_Promise && Told == DvDif_Sound::None))
             Settle(Channel, State.Told == DvDif_Sound::Promised, State.Waiting.size());
@@ -43,12 +46,18 @@ void DvDif_Sound_Judge::All_Settle()
     }
 }
 
-/// What its source packs say holds. The last frames may lack them because they belong to the next one.
-void DvDif_Sound_Judge::Recording_End()
+/// What its source packs say holds. The last frames may lack them because they belong to the next one, unless a mark
+/// tells where that starts.
+void DvDif_Sound_Judge::Recording_End(bool Is_Marked)
 {
     for (size_t Channel = 0; Channel < Channels.size(); Channel++)
-        if (std::exchange(Channels[Channel].Told, DvDif_Sound::Untold) == DvDif_Sound::None)
-            Settle(Channel, false, Channels[Channel].Answered);
+    {
+        Channel_State& State = Channels[Channel];
+        if (std::exchange(State.Told, DvDif_Sound::Untold) == DvDif_Sound::None)
+            Settle(Channel, false, State.Answered);
+        if (Is_Marked && State.Is_Sounding)
+            Settle(Channel, true, State.Waiting.size());
+    }
 }
 
 /// Whether another recording begins with the frame. Where nothing was recorded there is no timecode.

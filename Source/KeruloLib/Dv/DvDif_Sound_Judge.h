@@ -22,12 +22,13 @@ private:
     {
         bool Is_Announced = false;                ///< some source pack told of it
         DvDif_Sound Told = DvDif_Sound::Untold;   ///< in this recording
+        bool Is_Sounding = false;                 ///< the last one that told had sound, and no mark ended it
         std::vector<DvDif_Frame_Record*> Waiting; ///< for an answer: frames with error codes
         size_t Answered = 0;                      ///< of them, until the last source pack of this recording
     };
 
     bool Is_Recording_New(const DvDif_Frame_Record& Frame);
-    void Recording_End();
+    void Recording_End(bool Is_Marked);
     void Settle(size_t Channel, bool Is_Lost, size_t Count);
 
     std::array<Channel_State, DvDif_Frame_Record::Audio_Channels_Max> Channels;

@@ -37,6 +37,9 @@ const Tape Tapes[] = {
     {"a marked one", "aaaaaaaa", "sssnnnss", "   ooo  ", "   s e  "},
     {"a blank gap", "aaa   bb", "sssnnnss", "   ooo  "},
     {"a worn beginning without sound", "aaa  bbb", "sss  nnn", "   ooooo"},
+    {"a worn end before a marked one", "aaa  bbb", "sss  nnn", "   xxooo", "     s  "},
+    {"worn between both marks", "aaa  bbb", "sss  nnn", "   ooooo", "  e  s  "},
+    {"both without sound", "aaa  bbb", "nnn  nnn", "oooooooo", "     s  "},
     {"a worn beginning with sound", "aaa  bbb", "nnn  sss", "oooxx   "},
     {"the same behind a blank gap", "     bbb", "nnn  sss", "oooxx   "},
 };
