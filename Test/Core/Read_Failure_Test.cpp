@@ -267,6 +267,35 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     }
 }
 
+/// Hours of quiet speech, or of a picture that stands still, are made of elements of a few bytes.
+TEST(Read_Failure, Is_Not_Told_Of_Many_Small_Elements)
+{
+    using namespace std::string_literals;
+    const auto Many = [](const std::string& Element) {
+        std::string Elements;
+        for (size_t Count = 0; Count < 400'000; Count++)
+            Elements += Element;
+        return Elements;
+    };
+    const auto Speech =
+        Mkv_Element(0xAE, Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_OPUS")); // a track
+    const auto Avi = Media_Read("-f lavfi -i color=s=16x16 -frames:v 1 -c:v mpeg4", "avi");
+    const auto Header = Avi.substr(12, Avi.find("movi") - 20);
+
+    const std::pair<const char*, std::string> Files[] = {
+        {"speech.mka",
+            Mkv_File(Mkv_Element(0x1654AE6B, Speech) + Mkv_Element(0x1F43B675, Many("\xA3\x85\x81\0\0\x80\xF8"s)))},
+        {"still.avi",
+            Riff_List("AVI ",
+                Header + Riff_List("movi", Many(Riff_Chunk("00dc", ""))) + Riff_Chunk("idx1", std::string(16, '\0')),
+                "RIFF")},
+    };
+    const Temporary_Folder Folder;
+    for (const auto& [Name, Bytes] : Files)
+        EXPECT_EQ(Summary_Of(Folder.File_Make(Name, Bytes)), "This file does not appear to include a DV track.\n")
+            << Name;
+}
+
 /// Cards and reference movies tell what couldn't be read of the files that hold their media.
 TEST(Read_Failure, Is_Told_Of_The_Media)
 {

@@ -8,8 +8,6 @@
 class File_Amr : public File__Analyze
 {
 public:
-    File_Amr() { Element_Size_Usual = 6; } // silence
-
     Text_String Codec_Hint; ///< "samr", "sawb"
 
     /// Adds to a container's Audio stream what the codec identifier of its AMR track tells.

@@ -32,9 +32,6 @@ protected:
 /// Musepack, stream version 8. Reads the packets up to the first one of audio.
 class File_MpcSv8 final : public File__Musepack
 {
-public:
-    File_MpcSv8() { Element_Size_Usual = 4096; }
-
 protected:
     bool File_Header_Probe() override { return Signature_Probe({"MPCK"}); }
     void File_Header_Read() override;

@@ -41,7 +41,6 @@ File_Flv::File_Flv()
 {
     Whole_Element_Wanted = false;
     Pending_Limit = 32 * 1024 * 1024; // a tag has up to 16 MiB
-    Element_Size_Usual = 32;
 }
 
 void File_Flv::File_Header_Read()

@@ -104,7 +104,6 @@ const Element_Table<File_Mk> File_Mk::Elements = {
 File_Mk::File_Mk()
 {
     Whole_Element_Wanted = false;
-    Element_Size_Usual = 256;
 }
 
 void File_Mk::Span_Header_Read()

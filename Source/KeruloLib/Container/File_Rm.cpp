@@ -17,7 +17,6 @@ const Element_Table<File_Rm> File_Rm::Chunks = {
 File_Rm::File_Rm(Content Input_Content)
     : Kind_Of_Input(Input_Content)
 {
-    Element_Size_Usual = 256;
     Whole_Element_Wanted = Kind_Of_Input != Content::File;
 }
 

@@ -36,7 +36,6 @@ const Element_Table<File_Wm> File_Wm::Objects = {
 File_Wm::File_Wm()
 {
     Whole_Element_Wanted = false;
-    Element_Size_Usual = 256;
     Error_Factor = 64;                // damaged packets don't undo what the others tell
     Pending_Limit = 16 * 1024 * 1024; // objects with pictures
 }

@@ -9,7 +9,10 @@ namespace
 {
 constexpr size_t Pending_Minimum = 32768;
 constexpr uint64_t Unaccepted_Reach = 16 * 1024 * 1024; ///< no file is read further at the trial of a foreign format
-constexpr uint64_t Elements_Always = 250'000;           ///< are read, however small they are
+
+// An input with more elements that are smaller on average is all overhead, and read no further.
+constexpr uint64_t Elements_Always = 5'000'000; ///< a day of speech has fewer, whose silence is a byte every 20 ms
+constexpr uint64_t Element_Size_Usual = 16;
 
 uint64_t Error_Budget_Of(size_t Buffer_Size)
 {

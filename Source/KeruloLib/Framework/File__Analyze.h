@@ -308,9 +308,6 @@ protected:
     uint64_t Sync_Budget = 1024 * 1024; ///< bytes a parser may consume without ever synchronising
     size_t Fed_Block_Size = 0;          ///< of a stream in blocks of one size that are read as they come
     uint64_t Error_Factor = 1;
-    /// An input whose elements are smaller on average is all overhead, and read no further. Containers with headers of
-    /// some size may ask for more.
-    uint64_t Element_Size_Usual = 16;
     uint64_t Error_Budget = 0; ///< errors that the current buffer may still have
     uint64_t Bytes_Consumed = 0;
     size_t Scan_Offset = 0; ///< a search position of the parser's own, kept relative to the buffer across feeds

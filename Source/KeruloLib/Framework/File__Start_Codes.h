@@ -8,11 +8,7 @@
 class File__Start_Codes : public File__Analyze
 {
 public:
-    File__Start_Codes()
-    {
-        Sync_Required = true;
-        Element_Size_Usual = 128;
-    }
+    File__Start_Codes() { Sync_Required = true; }
 
 protected:
     bool File_Header_Probe() override { return Foreign_Signature_Check(); }

@@ -8,9 +8,7 @@ class File_Jpeg : public File__Analyze
 public:
     explicit File_Jpeg(Stream_Kind Kind = Stream_Kind::Image)
         : Kind_Output(Kind)
-    {
-        Element_Size_Usual = 256;
-    }
+    {}
 
 protected:
     bool File_Header_Probe() override { return Signature_Probe({"\xFF\xD8", "\xFF\x4F"}); }

@@ -22,7 +22,6 @@ File_MpegPs::File_MpegPs()
     Sync_Required = true;
     Sync_Budget = 64 * 1024;
     Error_Factor = 2;
-    Element_Size_Usual = 64; // a frame of slow radio, with its headers, makes two elements
 }
 
 File_MpegPs::~File_MpegPs() = default;

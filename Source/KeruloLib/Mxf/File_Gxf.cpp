@@ -64,7 +64,6 @@ File_Gxf::File_Gxf()
     Sync_Required = true;
     Sync_Budget = 64 * 1024;
     Pending_Limit = 16 * 1024 * 1024;
-    Element_Size_Usual = 256;
 }
 
 // ---- Packets

@@ -67,7 +67,6 @@ const Element_Table<File_Mxf> File_Mxf::Elements = {
 File_Mxf::File_Mxf()
 {
     Whole_Element_Wanted = false; // the essence is most of a file
-    Element_Size_Usual = 1024;
 }
 
 File_Mxf::~File_Mxf() = default;

@@ -8,7 +8,6 @@ using Row = Element_Table<File_Mpeg4>::Row;
 File_Mpeg4::File_Mpeg4()
 {
     Whole_Element_Wanted = false;
-    Element_Size_Usual = 32; // there may be a fragment for every frame of sound
 }
 
 File_Mpeg4::~File_Mpeg4() = default;

@@ -149,7 +149,6 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
 File_Riff::File_Riff()
 {
     Whole_Element_Wanted = false; // the movie data is most of a file
-    Element_Size_Usual = 256;
 }
 
 File_Riff::~File_Riff() = default;

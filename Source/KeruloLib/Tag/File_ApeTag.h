@@ -9,7 +9,6 @@ public:
     File_ApeTag()
     {
         Whole_Element_Wanted = false; // a picture may be larger than what is kept: it is passed over
-        Element_Size_Usual = 4096;
     }
 
 protected:

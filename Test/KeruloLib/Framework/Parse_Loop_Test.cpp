@@ -562,7 +562,7 @@ TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
 {
     const std::string Bytes(1'000'000, 'x');
     Analysis_Settings Settings;
-    for (const uint64_t Size : {8, 24}) // an empty element, and the smallest frame of speech
+    for (const uint64_t Size : {2, 24}) // an empty element, and the smallest frame of speech
     {
         Parser_Of Parser([](Parser_Of& Self) { Self.Parse_Accept(); });
         Parser.Element_Size = Size;
@@ -570,11 +570,11 @@ TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
         Parser.Input_Open(48 * Bytes.size());
         for (int Feeds = 0; Feeds < 48; Feeds++)
             Feed_Once(Parser, Bytes);
-        EXPECT_EQ(Parser.Elements, Size == 8 ? 3'250'000 : 2'000'000);
-        EXPECT_EQ(Parser.Is_Finished(), Size == 8);
+        EXPECT_EQ(Parser.Elements, Size == 2 ? 8'000'000 : 2'000'000);
+        EXPECT_EQ(Parser.Is_Finished(), Size == 2);
         Parser.Input_Close();
         EXPECT_EQ(
-            Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, File_Completeness::Field).empty(), Size != 8);
+            Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, File_Completeness::Field).empty(), Size != 2);
     }
 }
 

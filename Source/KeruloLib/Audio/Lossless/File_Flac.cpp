@@ -19,7 +19,6 @@ File_Flac::File_Flac()
 {
     Whole_Element_Wanted = false; // padding and seek tables are passed over
     Pending_Limit = 4 * 1024 * 1024;
-    Element_Size_Usual = 4096;
 }
 
 bool File_Flac::File_Header_Probe()
