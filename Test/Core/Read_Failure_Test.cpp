@@ -216,6 +216,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Asf_Open =
         Up_To(Replaced(Replaced(Asf, Properties, 40, std::string(8, '\0')), Asf_Data, 16, Number_LE(50, 8)), Asf_Index);
     const auto Asf_Stream = Replaced(Asf_Open, Properties, 88, "\3");
+    const auto Asf_End = "$E\x08\0\0\0\0\0\0\0\x08\0"s; // ffmpeg writes it behind a stream
 
     const auto Mov = Tape("2 -f mov", "mov");
     const auto Mov_Fast = Tape("2 -movflags faststart -f mov", "mov"); // ends with sound
@@ -244,6 +245,10 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
         {"cut.asf", Asf.substr(0, Asf.rfind(Asf_Index) - Asf_Packet_Size), Asf_Edited},
         {"open.asf", Asf_Open, Asf_Stream},
+        // A packet that had just begun, with error correction data and without, and one that lacks its last byte.
+        {"end.asf", Asf_Stream + "\x82", Asf_Stream + Asf_End},
+        {"tag.asf", Asf_Stream + "\x51\x5D", Asf_Stream + "TAG" + std::string(125, ' ')},
+        {"zeros.asf", Asf_Stream.substr(0, Asf_Stream.size() - 1), Asf_Stream + std::string(5000, '\0')},
         {"open.mov", Up_To(Mov, "moov"), Mov},
         {"cut.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1), Mov_Fast},
     };

@@ -67,10 +67,12 @@ void File_Wm::Span_Header_Read()
         Completeness.Last_Meet();
 }
 
-/// Where nothing tells the end of the packets, the index may follow them.
+/// Where nothing tells the end of the packets, the index may follow them, or what is no part of them and isn't cut off
+/// for being shorter: the mark of the stream's end, a tag, zeros.
 void File_Wm::Packet_Header_Read()
 {
     constexpr size_t Header_Size = 24;
+    constexpr uint8_t Property_Flags = 0x5D; // of every packet's payloads
     if (Span_Left() < Header_Size && !Span_Is_Complete())
     {
         Span_Wait_More();
@@ -79,7 +81,9 @@ void File_Wm::Packet_Header_Read()
     const uint8_t* const Bytes = Buffer_Data + Buffer_Cursor;
     const bool Is_Index = Span_Left() >= Header_Size && Integer_LE<8>(Bytes) == Object_Index;
     const uint64_t Size = Is_Index ? Integer_LE<8>(Bytes + 16) : Packet_Size;
-    Completeness.Element_Begin(2, Span_Position(), Size);
+    // The index and error correction data, with which most packets begin, have that bit.
+    if (Bytes[0] & 0x80 || Span_Left() < 2 || Bytes[1] == Property_Flags)
+        Completeness.Element_Begin(2, Span_Position(), Size);
     if (Is_Index)
         Completeness.Last_Meet();
     Span_Code_Set(Is_Index ? Object_Index : Packet);
