@@ -103,7 +103,7 @@ Text_String Analysis_Settings::Duplicate_Set(const Text_String& Value)
         if (!Item.starts_with(u"memory:") && !Item.starts_with(u"file:"))
             continue;
 
-        auto Slot = Duplicate_Targets.Item_Find(Item);
+        auto Slot = Duplicate_Target_Index(Item);
         if (Removed)
         {
             if (Slot != Text_None)
@@ -135,7 +135,8 @@ Text_String Analysis_Settings::Duplicate_Target(size_t Index) const
 size_t Analysis_Settings::Duplicate_Target_Index(const Text_String& Target) const
 {
     const Section_Lock_Scope Scope(Lock);
-    return Duplicate_Targets.Item_Find(Target);
+    const auto Found = std::ranges::find(Duplicate_Targets, Target); // names of files differ by case too
+    return Found == Duplicate_Targets.end() ? Text_None : Found - Duplicate_Targets.begin();
 }
 
 void Analysis_Settings::Curl_Set(const Text_String& Value)

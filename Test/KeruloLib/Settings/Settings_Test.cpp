@@ -200,6 +200,7 @@ TEST(Analysis_Settings, Options)
         {u"file_duplicate", u"memory://1;parser=Avc", "0"},
         {u"file_isseekable_get", u"", "0"},
         {u"file_duplicate", u"file://a;memory://2", "1;2"},
+        {u"file_duplicate", u"file://A", "3"},
         {u"file_duplicate", u"-memory://1", "18446744073709551615"},
         {u"file_duplicate", u"memory://3", "0"},
         {u"file_duplicate_get", u"", "1"},
