@@ -11,7 +11,9 @@
 class Frame_Row;
 class Xml_Writer;
 
-/// The line that heads the reports: program, version, maker and the maker's web address.
+/// The maker and the maker's web address.
+std::string Maker_Text();
+/// The line that heads the reports: program, version and maker.
 std::string Header_Line();
 
 /// The one object between the window and the library: it owns the list of analyses, receives their frames and writes

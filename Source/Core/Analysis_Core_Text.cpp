@@ -2,13 +2,18 @@
 
 #include <algorithm>
 
-std::string Header_Line()
+std::string Maker_Text()
 {
     constexpr std::string_view Address = VORLISK_MAKER_URL;
-    std::string Line = "Vorlisk v." VORLISK_VERSION " by Orvane, Inc.";
+    std::string Text = "Orvane, Inc.";
     if (!Address.empty())
-        Line.append(" ").append(Address);
-    return Line;
+        Text.append(" ").append(Address);
+    return Text;
+}
+
+std::string Header_Line()
+{
+    return "Vorlisk v." VORLISK_VERSION " by " + Maker_Text();
 }
 
 namespace

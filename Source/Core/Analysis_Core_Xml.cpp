@@ -187,15 +187,14 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
 
 std::string Analysis_Core::Xml_Report_Text()
 {
-    const std::string Header = Header_Line();
     std::string Output;
     Frame_Rows_Reserve(Output, 256);
     Xml_Writer Xml(Output);
     Xml.Line("<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
     Xml.Begin("vorlisk");
     Xml.Begin("configuration");
-    Xml.Element("company", After(Header, " by "));
-    Xml.Element("version", Between(Header, "v.", " by "));
+    Xml.Element("company", Maker_Text());
+    Xml.Element("version", VORLISK_VERSION);
     Xml.Element("verbosity", Verbosity_Text());
     Xml.End();
     const size_t File_Count = List().Files_Count();

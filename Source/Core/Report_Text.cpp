@@ -18,21 +18,4 @@ std::string Error_Comment(const Frame_Row& Row, size_t Error)
     Every_Replace(Text, "( ", "(");
     return Text;
 }
-
-std::string_view Before(std::string_view Text, std::string_view Mark)
-{
-    const size_t Pos = Text.find(Mark);
-    return Pos == std::string_view::npos ? std::string_view() : Text.substr(0, Pos);
-}
-
-std::string_view After(std::string_view Text, std::string_view Mark)
-{
-    const size_t Pos = Text.find(Mark);
-    return Pos == std::string_view::npos ? std::string_view() : Text.substr(Pos + Mark.size());
-}
-
-std::string_view Between(std::string_view Text, std::string_view Begin, std::string_view End)
-{
-    return Before(After(Text, Begin), End);
-}
 }

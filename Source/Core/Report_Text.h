@@ -10,9 +10,4 @@ namespace Report_Text
 {
 /// What a frame says of an error; empty without it. Its numbers are aligned for the frame table, here they aren't.
 std::string Error_Comment(const Frame_Row& Row, size_t Error);
-
-/// Without the mark, Before and After are empty; Between is empty without either mark.
-std::string_view Before(std::string_view Text, std::string_view Mark);
-std::string_view After(std::string_view Text, std::string_view Mark);
-std::string_view Between(std::string_view Text, std::string_view Begin, std::string_view End);
 }

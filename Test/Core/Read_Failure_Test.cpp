@@ -1,4 +1,3 @@
-#include "Core/Report_Text.h"
 #include "Support/Avi_File.h"
 #include "Support/Dv_Frames.h"
 #include "Support/Failing_Drive.h"
@@ -42,8 +41,11 @@ std::string Unread_Lines(const std::string& Report, std::string_view Tag = {})
     std::istringstream Lines(Report);
     std::string Found;
     for (std::string Line; std::getline(Lines, Line);)
-        if (Line.find(" be read") != std::string::npos && Line.find(Tag) != std::string::npos)
-            Found += (Tag.empty() ? Line : std::string(Report_Text::Between(Line, Tag, "<"))) + "\n";
+        if (const size_t Begin = Line.find(Tag); Line.find(" be read") != std::string::npos && Begin != Line.npos)
+        {
+            Line.erase(0, Begin + Tag.size());
+            Found += Line.substr(0, Line.find('<')) + "\n";
+        }
     return Found;
 }
 
