@@ -8,23 +8,6 @@ namespace
 {
 using namespace Report_Text;
 
-struct Info_Mark
-{
-    size_t Column;
-    std::string_view Mark; ///< empty: any text
-    size_t Name_Column;
-    std::string_view Comment;
-};
-constexpr Info_Mark Info_Marks[] = {
-    {Column_Start, "", Column_Rec_Date_Time, "REC_START"},
-    {Column_End, "", Column_Rec_Date_Time, "REC_END"},
-    {Column_Timecode_Flag, "N", Column_Timecode, "non-consecutive DV timecode"},
-    {Column_Timecode_Flag, "R", Column_Timecode, "repeating DV timecode"},
-    {Column_Rec_Flag, "N", Column_Rec_Date_Time, "non-consecutive recdate/rectime"},
-    {Column_Arb_Flag, "N", Column_Arb, "non-consecutive arbitrary bit"},
-    {Column_Arb_Flag, "R", Column_Arb, "repeating arbitrary bit"},
-};
-
 /// What a frame has to tell an editor.
 struct Marker
 {
@@ -35,12 +18,13 @@ struct Marker
 
     explicit Marker(const Frame_Row& Row)
     {
-        for (const Info_Mark& Info : Info_Marks)
-            if (Info.Mark.empty() ? Row.Cell_Is_Filled(Info.Column) : Row.Cell_Is(Info.Column, Info.Mark))
-            {
-                Add(Row.Cell(Info.Name_Column), Info.Comment);
-                Has_Info = true;
-            }
+        if (Row.Cell_Is_Filled(Column_Start))
+            Info_Add(Row.Cell(Column_Rec_Date_Time), "REC_START");
+        if (Row.Cell_Is_Filled(Column_End))
+            Info_Add(Row.Cell(Column_Rec_Date_Time), "REC_END");
+        for (const Jump& Jump : Jumps)
+            if (Jump.Is_In(Row))
+                Info_Add(Row.Cell(Jump.Column), Jump.Name);
         for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
             if (Row.Cell_Is_Filled(Column_Error_First + Error))
             {
@@ -50,6 +34,11 @@ struct Marker
     }
 
 private:
+    void Info_Add(std::string_view Name_Part, std::string_view Comment_Part)
+    {
+        Add(Name_Part, Comment_Part);
+        Has_Info = true;
+    }
     void Add(std::string_view Name_Part, std::string_view Comment_Part)
     {
         if (Has_Info || Has_Error)

@@ -20,21 +20,6 @@ std::string Right_Trimmed(std::string Text)
     return Text;
 }
 
-struct Info_Event
-{
-    size_t Column;
-    std::string_view Mark;
-    std::string_view Id;
-    std::string_view Text;
-};
-constexpr Info_Event Info_Events[] = {
-    {Column_Timecode_Flag, "N", "NTC", "non-consecutive DV timecode"},
-    {Column_Timecode_Flag, "R", "RTC", "repeating DV timecode"},
-    {Column_Rec_Flag, "N", "NRT", "non-consecutive recdate/rectime"},
-    {Column_Arb_Flag, "N", "NAB", "non-consecutive arbitrary bit"},
-    {Column_Arb_Flag, "R", "RAB", "repeating arbitrary bit"},
-};
-
 std::string_view Row_Type(const Frame_Row& Row, bool Is_First, bool Is_Last)
 {
     for (size_t Error = 0; Error < DvDif_Error_Columns; Error++)
@@ -61,10 +46,10 @@ void Flags_Write(Xml_Writer& Xml, const Frame_Row& Row)
 void Events_Write(Xml_Writer& Xml, const Frame_Row& Row)
 {
     Xml.Begin("events");
-    for (const Info_Event& Event : Info_Events)
-        if (Row.Cell_Is(Event.Column, Event.Mark))
-            Xml.Element("event", Event.Text,
-                Xml_Writer::Attribute("type", "info") + Xml_Writer::Attribute("event_id", Event.Id));
+    for (const Jump& Jump : Jumps)
+        if (Jump.Is_In(Row))
+            Xml.Element(
+                "event", Jump.Name, Xml_Writer::Attribute("type", "info") + Xml_Writer::Attribute("event_id", Jump.Id));
     for (size_t Error = 0; Error < DvDif_Error_Count; Error++)
         if (Row.Cell_Is_Filled(Column_Error_First + Error))
             Xml.Element("event", Error_Comment(Row, Error),

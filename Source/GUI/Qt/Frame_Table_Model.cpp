@@ -42,7 +42,7 @@ QString Title(int Column)
 /// What is shown for the letter of a flag; empty for any other cell.
 constexpr std::string_view Flag_Words(size_t Position, std::string_view Cell)
 {
-    const bool Is_Flag = Position == 3 || Position == 5 || Position == 7;
+    const bool Is_Flag = Position == Column_Timecode_Flag || Position == Column_Rec_Flag || Position == Column_Arb_Flag;
     if (Is_Flag && Cell == "R")
         return QT_TRANSLATE_NOOP("Frame_Table_Model", "Repeated");
     if (Is_Flag && Cell == "N")

@@ -51,3 +51,13 @@ constexpr char DvDif_Error_Digit(size_t Error)
 {
     return static_cast<char>('0' + (Error + 1) % 10);
 }
+
+/// How people read of a frame that doesn't follow the one before it.
+namespace DvDif_Jump
+{
+inline constexpr const char* Timecode = "non-consecutive DV timecode";
+inline constexpr const char* Timecode_Repeated = "repeating DV timecode";
+inline constexpr const char* Rec_Time = "non-consecutive recdate/rectime";
+inline constexpr const char* Arb = "non-consecutive arbitrary bit";
+inline constexpr const char* Arb_Repeated = "repeating arbitrary bit";
+}

@@ -43,11 +43,11 @@ Text_String Counts_Make(const DvDif_Totals& Totals)
                     Number_Padded(Row.Blocks, 8) + u" errors (" + Row.Blocks_List + u")&";
     }
     if (Totals.Timecode_Breaks)
-        Text += Frames_Line_Make(u"non-consecutive DV timecode", Totals.Timecode_Breaks);
+        Text += Frames_Line_Make(Name_Text(DvDif_Jump::Timecode), Totals.Timecode_Breaks);
     if (Totals.Timecode_Repeats)
-        Text += Frames_Line_Make(u"repeating DV timecode", Totals.Timecode_Repeats);
+        Text += Frames_Line_Make(Name_Text(DvDif_Jump::Timecode_Repeated), Totals.Timecode_Repeats);
     if (Totals.Rec_Time_Breaks)
-        Text += Frames_Line_Make(u"non-consecutive recdate/rectime", Totals.Rec_Time_Breaks);
+        Text += Frames_Line_Make(Name_Text(DvDif_Jump::Rec_Time), Totals.Rec_Time_Breaks);
     return Text;
 }
 
