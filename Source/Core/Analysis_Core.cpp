@@ -158,8 +158,8 @@ std::string Analysis_Core::File_Names_Text()
     return Output;
 }
 
-/// The library's own report of every file. The statistics of the frame analysis are cut out of it, since the program
-/// shows them in reports of its own.
+/// The library's own report of every file. The statistics of the frame analysis, which the program shows in reports of
+/// its own, are cut out of the first file that has some.
 std::string Analysis_Core::Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To)
 {
     const bool Form_Is_Set = *Form != u'\0';

@@ -106,7 +106,7 @@ private:
 
     std::unique_ptr<KeruloList_Handle> List_Handle;
 
-    std::mutex Records_Lock; ///< the innermost lock: nothing of the library is called under it
+    std::mutex Records_Lock; ///< the innermost lock: nothing that takes another one is called under it
     std::vector<std::unique_ptr<File_Frames>> File_Frames_List;
     std::vector<Text_String> Names_Read;
     size_t File_Current = 0; ///< the file whose frames are arriving

@@ -8,7 +8,7 @@
 template<class Function>
 void Analysis_Core::Frame_Rows_Use(size_t File, Function Use)
 {
-    // The library is asked before the lock is taken, never under it.
+    // The list is asked before the lock is taken, never under it.
     const double Rate = Frame_Rate(File);
     const int Level = Level_Listed();
 
