@@ -35,6 +35,12 @@ protected:
         return Cells;
     }
 
+    void Press(int Key, Qt::KeyboardModifiers Modifiers = Qt::NoModifier)
+    {
+        QKeyEvent Event(QEvent::KeyPress, Key, Modifiers);
+        QApplication::sendEvent(Window.focusWidget(), &Event);
+    }
+
     void Drop(const QMimeData& Data)
     {
         Drop_On(Window, Data);
@@ -53,6 +59,12 @@ protected:
         return Event.isAccepted() ? Event.dropAction() : Qt::IgnoreAction;
     }
 };
+
+QPalette Dark()
+{
+    const QColor Ground(40, 40, 40);
+    return {Qt::white, Ground, Qt::gray, Qt::black, Qt::darkGray, Qt::white, Qt::white, Qt::black, Ground};
+}
 
 bool Has(const std::string& Text, const std::string& Part)
 {
@@ -287,8 +299,7 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Follows_The_Colours_Of_The_Desktop)
         return std::tuple(Cell.pixelColor(0, 0).lightness() > 128, Lightest - Darkest > 150);
     };
     EXPECT_EQ(Lightness(), std::tuple(true, true));
-    QApplication::setPalette(QPalette(Qt::white, QColor(40, 40, 40), Qt::gray, Qt::black, Qt::darkGray, Qt::white,
-        Qt::white, Qt::black, QColor(40, 40, 40)));
+    QApplication::setPalette(Dark());
     QApplication::processEvents();
     EXPECT_EQ(Lightness(), std::tuple(false, true));
     QApplication::setPalette(Light);
@@ -301,10 +312,6 @@ TEST_F(GUI_Main_Test, The_Tab_Key_Goes_Round_The_Frame_Table)
     Window.activateWindow(); // as desktops do after a dialog
     QApplication::processEvents();
     ASSERT_EQ(Window.focusWidget(), Table());
-    const auto Press = [this](int Key, Qt::KeyboardModifiers Modifiers) {
-        QKeyEvent Event(QEvent::KeyPress, Key, Modifiers);
-        QApplication::sendEvent(Window.focusWidget(), &Event);
-    };
     QWidget* const Ring[] = {Tabs()->tabBar(), Window.findChild<QComboBox*>(), Table()};
     for (const int Place : {1, 0})
     {
@@ -313,9 +320,37 @@ TEST_F(GUI_Main_Test, The_Tab_Key_Goes_Round_The_Frame_Table)
     }
     for (const int Place : {1, 2, 0})
     {
-        Press(Qt::Key_Tab, Qt::NoModifier);
+        Press(Qt::Key_Tab);
         EXPECT_EQ(Window.focusWidget(), Ring[Place]);
     }
+}
+
+/// By the colour that marks the list of files when it has the focus.
+TEST_F(GUI_Main_Test, The_Frame_Table_Shows_That_It_Has_The_Focus)
+{
+    auto* const Files = Window.findChild<QComboBox*>();
+    const auto Edge = [](QWidget* Widget) { return Widget->grab().toImage().pixelColor(0, Widget->height() / 2); };
+    Tabs()->setCurrentIndex(1);
+    const QPalette Light = QApplication::palette();
+    for (const bool Is_Empty : {true, false})
+    {
+        if (!Is_Empty)
+            Open(Damaged_Dv_Make());
+        Window.activateWindow(); // as desktops do after a dialog
+        for (const QPalette& Colours : {Light, Dark()})
+        {
+            QApplication::setPalette(Colours);
+            QApplication::processEvents();
+            Tabs()->tabBar()->setFocus();
+            Press(Qt::Key_Tab);
+            const QColor Marked = Edge(Files);
+            EXPECT_NE(Edge(Table()), Marked);
+            Press(Qt::Key_Tab);
+            EXPECT_EQ(Edge(Table()), Marked);
+            EXPECT_NE(Edge(Files), Marked);
+        }
+    }
+    QApplication::setPalette(Light);
 }
 
 TEST_F(GUI_Main_Test, An_Opening_Can_End_At_Any_Moment)

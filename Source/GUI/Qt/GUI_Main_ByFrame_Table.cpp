@@ -96,6 +96,19 @@ protected:
         return std::max(Visible, sizeHintForIndex(Frames->index(Frames->Row_Longest(Column), Column)).width() + 1);
     }
 
+    // Styles mark the focus at the current cell, but here the keys make none the current one.
+    bool event(QEvent* Event) override
+    {
+        const bool Is_Handled = QTableView::event(Event);
+        if (Event->type() != QEvent::Paint)
+            return Is_Handled;
+        QStyleOptionFrame Frame;
+        initStyleOption(&Frame);
+        if (Frame.state.testFlags(QStyle::State_HasFocus | QStyle::State_KeyboardFocusChange))
+            QStylePainter(this).drawPrimitive(QStyle::PE_FrameLineEdit, Frame);
+        return Is_Handled;
+    }
+
     // The cells can't be selected, so the keys scroll.
     void keyPressEvent(QKeyEvent* Event) override
     {
