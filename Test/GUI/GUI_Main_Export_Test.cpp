@@ -2,6 +2,7 @@
 #include "Window_Driver.h"
 
 #include <csignal>
+#include <optional>
 
 #include <sys/resource.h>
 
@@ -24,6 +25,25 @@ protected:
         EXPECT_NE(Message.find("analysed"), std::string::npos);
         EXPECT_TRUE(std::filesystem::remove(Folder.Root / "Other.txt"));
     }
+};
+
+/// While it exists, a file takes no more than 100 bytes.
+class Full_Disk
+{
+public:
+    Full_Disk()
+    {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &Limit);
+        const rlimit Small = {100, Limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &Small);
+    }
+    ~Full_Disk() { setrlimit(RLIMIT_FSIZE, &Limit); }
+    Full_Disk(const Full_Disk&) = delete;
+    Full_Disk& operator=(const Full_Disk&) = delete;
+
+private:
+    rlimit Limit;
 };
 
 std::string Line_Ends_Windows(QString Text)
@@ -160,17 +180,26 @@ TEST_F(GUI_Main_Export_Test, A_Failed_Save_Is_Told_And_Leaves_The_Old_File)
     Open(Damaged_Dv_Make());
     File_Make("Report.txt", "old");
 
-    // As if the disk were full.
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit Limit;
-    getrlimit(RLIMIT_FSIZE, &Limit);
-    const rlimit Small = {100, Limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &Small);
-    Save("DV analysis summary...", Path("Report.txt"));
-    setrlimit(RLIMIT_FSIZE, &Limit);
-
+    {
+        const Full_Disk Full;
+        Meanwhile = [this] { Meanwhile = [this] { File_Dialog_Cancel(); }; }; // after the question
+        Save("DV analysis summary...", Path("Report.txt"));
+    }
     EXPECT_EQ(Content("Report.txt"), "old");
     EXPECT_NE(Message.find(Path("Report.txt").toStdString()), std::string::npos);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(Folder.Root), {}), 2); // nothing half-written stays
+}
+
+TEST_F(GUI_Main_Export_Test, A_Failed_Save_Can_Be_Repeated)
+{
+    Open(Damaged_Dv_Make());
+    std::optional<Full_Disk> Full(std::in_place);
+    Meanwhile = [&] {
+        Full.reset();
+        Dialog_Await<QFileDialog>([](QFileDialog* Dialog) { QMetaObject::invokeMethod(Dialog, "accept"); });
+    };
+    Save("DV analysis summary...", Path("Report"));
+    EXPECT_NE(Message.find("was not saved"), std::string::npos);
+    EXPECT_EQ(Content("Report.txt"), Line_Ends_Windows(QString::fromStdString(View_Text(0))));
 }
 }

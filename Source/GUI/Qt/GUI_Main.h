@@ -6,6 +6,7 @@
 #include <QTimer>
 
 class QActionGroup;
+class QFileDialog;
 class QLabel;
 class QProgressDialog;
 class QTabWidget;
@@ -63,7 +64,7 @@ private:
 
     void Report_Export(const View_Export& Export, bool Is_Technical);
     bool Report_Refuse();
-    QString Export_Name_Ask(const View_Export& Export);
+    QString Export_Name_Ask(QFileDialog& Dialog, const QString& Ending);
     bool Replace_Ask(const QString& Name);
     void Failure_Tell(const QString& Name, const QString& Reason);
     std::string Raw_Report(Report_Function Report);

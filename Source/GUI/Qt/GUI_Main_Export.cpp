@@ -77,15 +77,8 @@ QString GUI_Main::Refusal_Text(const QString& Name) const
 }
 
 /// Empty when the dialog was cancelled.
-QString GUI_Main::Export_Name_Ask(const View_Export& Export)
+QString GUI_Main::Export_Name_Ask(QFileDialog& Dialog, const QString& Ending)
 {
-    const QString Ending = QString(".") + Export.Suffix;
-    const QString Filter = Ending == ".xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
-    QFileDialog Dialog(this, tr(Export.Caption), QString(), Filter);
-    Dialog.setAcceptMode(QFileDialog::AcceptSave);
-    Dialog.setFileMode(QFileDialog::AnyFile);
-    // The dialog would look for the file before the ending is added, so the question is asked here.
-    Dialog.setOption(QFileDialog::DontConfirmOverwrite);
     while (Dialog.exec() == QDialog::Accepted)
     {
         QString Name = Dialog.selectedFiles().value(0);
@@ -131,17 +124,31 @@ void GUI_Main::Report_Export(const View_Export& Export, bool Is_Technical)
 {
     if (Report_Refuse())
         return;
-    const QString Name = Export_Name_Ask(Export);
-    if (Name.isEmpty() || Report_Refuse()) // other files may have been dropped on the window meanwhile
+    const QString Ending = QString(".") + Export.Suffix;
+    const QString Filter = Ending == ".xml" ? tr("XML file (*.xml)") : tr("Text file (*.txt)");
+    QFileDialog Dialog(this, tr(Export.Caption), QString(), Filter);
+    Dialog.setAcceptMode(QFileDialog::AcceptSave);
+    Dialog.setFileMode(QFileDialog::AnyFile);
+    // The dialog would look for the file before the ending is added, so the question is asked here.
+    Dialog.setOption(QFileDialog::DontConfirmOverwrite);
+    for (;;)
+    {
+        const QString Name = Export_Name_Ask(Dialog, Ending);
+        if (Name.isEmpty() || Report_Refuse()) // other files may have been dropped on the window meanwhile
+            return;
+        const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
+        const QString Failure =
+            File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
+        if (!Failure.isEmpty())
+        {
+            Failure_Tell(Name, Failure);
+            continue;
+        }
+        if (!Lacking.isEmpty())
+            QMessageBox::information(this, tr("Vorlisk"),
+                tr("The report was saved, but it tells of %1 only: the rest is still being read.").arg(Lacking));
         return;
-    const QString Lacking = Is_Reading() ? Read_Count_Text() : QString();
-    const QString Failure =
-        File_Save(Name, Is_Technical ? Raw_Report(Export.Report) : Line_Ends_Windows(Export.Report(*Core)));
-    if (!Failure.isEmpty())
-        Failure_Tell(Name, Failure);
-    else if (!Lacking.isEmpty())
-        QMessageBox::information(this, tr("Vorlisk"),
-            tr("The report was saved, but it tells of %1 only: the rest is still being read.").arg(Lacking));
+    }
 }
 
 /// The library's own report with the raw names of its fields, whatever the option says.
