@@ -1,10 +1,13 @@
 #include "Support/Mxf_File.h"
 #include "Window_Driver.h"
 
+#include <QLabel>
+
 #include <csignal>
 #include <optional>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace
 {
@@ -201,5 +204,40 @@ TEST_F(GUI_Main_Export_Test, A_Failed_Save_Can_Be_Repeated)
     Save("DV analysis summary...", Path("Report"));
     EXPECT_NE(Message.find("was not saved"), std::string::npos);
     EXPECT_EQ(Content("Report.txt"), Line_Ends_Windows(QString::fromStdString(View_Text(0))));
+}
+
+TEST_F(GUI_Main_Export_Test, Messages_Show_Both_Ends_Of_Long_Names)
+{
+    const auto Repeated = [](const QString& Part, int Count) { return Part.repeated(Count).toStdString(); };
+    const std::string Names[] = {
+        Repeated("W", 200),
+        Repeated("2009", 50) + "/" + Repeated("2010", 50) + "/" + Repeated("2011", 50),
+        Repeated("\u6620", 70),
+        Repeated("\u05E9", 100),
+    };
+    const std::function<void()> Message_Check = [&] {
+        const auto* const Label = QApplication::activeModalWidget()->findChild<QLabel*>("qt_msgbox_label");
+        EXPECT_LE(Label->minimumSizeHint().width(), Label->width()) << Message;
+        EXPECT_NE(Message.find('\n' + Folder.Root.native()), std::string::npos) << Message;
+        EXPECT_NE(Message.find("_Tape_1.txt"), std::string::npos) << Message;
+        if (Message.find("exists already") != std::string::npos)
+            Meanwhile = Message_Check;
+        else
+            File_Dialog_Cancel();
+    };
+
+    Open(Damaged_Dv_Make());
+    std::filesystem::permissions(Folder.Root, std::filesystem::perms(0755));
+    for (const std::string& Begin : Names)
+    {
+        const QString Name = File_Make(Begin + "_Tape_1.txt", "old");
+        std::filesystem::permissions(Name.toStdString(), std::filesystem::perms(0444));
+        const uid_t User = getuid();
+        const bool Was_Root = setresuid(1, 1, User) == 0; // root may write to any file
+        Meanwhile = Message_Check;
+        Save("DV analysis summary...", Name);
+        EXPECT_TRUE(!Was_Root || setresuid(User, User, User) == 0);
+        EXPECT_NE(Message.find("is not writable"), std::string::npos) << Message;
+    }
 }
 }

@@ -65,6 +65,7 @@ private:
     void Report_Export(const View_Export& Export, bool Is_Technical);
     bool Report_Refuse();
     QString Export_Name_Ask(QFileDialog& Dialog, const QString& Ending);
+    QString Name_Shown(const QString& Name) const;
     bool Replace_Ask(const QString& Name);
     void Failure_Tell(const QString& Name, const QString& Reason);
     std::string Raw_Report(Report_Function Report);

@@ -98,16 +98,25 @@ QString GUI_Main::Export_Name_Ask(QFileDialog& Dialog, const QString& Ending)
     return {};
 }
 
+/// A message cuts off on the right what doesn't fit, and there two tapes often differ.
+QString GUI_Main::Name_Shown(const QString& Name) const
+{
+    constexpr int Width = 700; // fits on any screen, since the line may break behind the dots
+    return fontMetrics().elidedText(Name, Qt::ElideMiddle, Width);
+}
+
 bool GUI_Main::Replace_Ask(const QString& Name)
 {
     return QMessageBox::question(this, tr("Vorlisk"),
-               tr("This file exists already. Shall the report replace it?\n%1").arg(Name),
+               tr("This file exists already. Shall the report replace it?\n%1").arg(Name_Shown(Name)),
                QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 void GUI_Main::Failure_Tell(const QString& Name, const QString& Reason)
 {
-    QMessageBox::warning(this, tr("Vorlisk"), tr("The report was not saved to\n%1\n\n%2").arg(Name, Reason));
+    QString Text = tr("The report was not saved to\n%1\n\n%2").arg(Name, Reason);
+    Text.replace(Name, Name_Shown(Name)); // some reasons name it too
+    QMessageBox::warning(this, tr("Vorlisk"), Text);
 }
 
 /// An empty report would read as if there were no faults.
