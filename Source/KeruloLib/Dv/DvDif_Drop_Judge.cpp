@@ -11,9 +11,11 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     constexpr double Late_Most = 0.55;     // rounding to half frames, and once more to something finer
     constexpr double Spread_Most = 0.9995; // of rounding to whole frames: NTSC loses one in a thousand at 30 a second
     constexpr double Early_Most = 1.5;     // else the times begin anew
+    constexpr uint64_t Repeats_Most = 3;   // two pictures may share a timecode, and joined pieces overlap
 
     const double Length = Frame_Seconds(System);
     const auto Last_Timecode = std::exchange(Timecode, Frame_Timecode);
+    Repeats = Frame_Timecode.Frame_Equals(Last_Timecode) ? Repeats + 1 : 0;
     if (!Begin)
     {
         Last_Begin = Last_Begin.value_or(-Length) + Length;
@@ -32,9 +34,9 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     Earliest = std::min(Earliest, Late);
     Last_Begin = Begin;
 
-    // The timecode may go on elsewhere, but then it goes farther than the times.
+    // The timecode may go on elsewhere, but then it goes farther than the times. One that stands still tells nothing.
     const auto [Least, Most] = Frame_Timecode.Frames_Since(Last_Timecode, System);
-    if (Most >= 0 && Least <= Gap)
+    if (Most >= 0 && Least <= Gap && Repeats <= Repeats_Most)
         Lost = std::clamp(Lost, Least, Most);
     const auto Count = static_cast<uint64_t>(std::min(Lost, 1e9));
     if (Count > std::min(Longest, DvDif_System::Tape_Frames_Most - Told))

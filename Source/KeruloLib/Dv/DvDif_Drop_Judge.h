@@ -37,6 +37,7 @@ private:
     // Of the last frame.
     std::optional<double> Last_Begin;
     DvDif_Time_Record Timecode;
+    uint64_t Repeats = 0; ///< frames before it that had the same one
 
     // In frames.
     double Late = 0;     ///< the last one
