@@ -7,6 +7,35 @@ constexpr size_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
 constexpr size_t Sequence_Size = DvDif_System::Sequence_Size;
 }
 
+size_t DvDif_Place_Of(uint32_t Id)
+{
+    constexpr std::array<size_t, 8> Firsts = {0, 1, 3, 6, 7};
+    const size_t Number = Id >> 16 & 0xFF;
+    const size_t Section = Id >> 5 & 7;
+    const size_t Between = Section == Section_Audio ? 15 * Number : Section == Section_Video ? Number / 15 : 0;
+    const size_t Place = Firsts[Section] + Number + Between;
+    return Place < Sequence_Blocks && DvDif_Id_Fits(Id, Place) ? Place : Sequence_Blocks;
+}
+
+bool DvDif_Next_Follows(const uint8_t* Block, size_t Place)
+{
+    const uint8_t* const Next = Block + Block_Size;
+    const size_t Place_Next = DvDif_Place_After(Place);
+    return DvDif_Id_Fits(DvDif_Id_Read(Next), Place_Next) && (Next[1] == Block[1] || !Place_Next);
+}
+
+bool DvDif_Blocks_Follow(const uint8_t* Block)
+{
+    const size_t Place = DvDif_Place_Of(DvDif_Id_Read(Block));
+    return Place < Sequence_Blocks && DvDif_Next_Follows(Block, Place) &&
+           DvDif_Next_Follows(Block + Block_Size, DvDif_Place_After(Place));
+}
+
+size_t DvDif_Position(const uint8_t* Block)
+{
+    return (Block[1] >> 4) * Sequence_Blocks + DvDif_Place_Of(DvDif_Id_Read(Block));
+}
+
 size_t DvDif_Blocks_Find(std::span<const uint8_t> Bytes)
 {
     // Before a sequence, which has a number of its own, chance makes what looks like the last block of another one.

@@ -57,31 +57,13 @@ inline size_t DvDif_Place_After(size_t Place)
 }
 
 /// Where a block with this ID stands; Sequence_Blocks when there is no such block.
-inline size_t DvDif_Place_Of(uint32_t Id)
-{
-    constexpr std::array<size_t, 8> Firsts = {0, 1, 3, 6, 7};
-    const size_t Number = Id >> 16 & 0xFF;
-    const size_t Section = Id >> 5 & 7;
-    const size_t Between = Section == Section_Audio ? 15 * Number : Section == Section_Video ? Number / 15 : 0;
-    const size_t Place = Firsts[Section] + Number + Between;
-    return Place < DvDif_System::Sequence_Blocks && DvDif_Id_Fits(Id, Place) ? Place : DvDif_System::Sequence_Blocks;
-}
+size_t DvDif_Place_Of(uint32_t Id);
 
 /// Whether the next block follows the one that stands at this place.
-inline bool DvDif_Next_Follows(const uint8_t* Block, size_t Place)
-{
-    const uint8_t* const Next = Block + DvDif_System::Block_Size;
-    const size_t Place_Next = DvDif_Place_After(Place);
-    return DvDif_Id_Fits(DvDif_Id_Read(Next), Place_Next) && (Next[1] == Block[1] || !Place_Next);
-}
+bool DvDif_Next_Follows(const uint8_t* Block, size_t Place);
 
 /// Whether three blocks follow one another here, which chance doesn't make.
-inline bool DvDif_Blocks_Follow(const uint8_t* Block)
-{
-    const size_t Place = DvDif_Place_Of(DvDif_Id_Read(Block));
-    return Place < DvDif_System::Sequence_Blocks && DvDif_Next_Follows(Block, Place) &&
-           DvDif_Next_Follows(Block + DvDif_System::Block_Size, DvDif_Place_After(Place));
-}
+bool DvDif_Blocks_Follow(const uint8_t* Block);
 inline constexpr size_t DvDif_Blocks_Follow_Size = 2 * DvDif_System::Block_Size + DvDif_Id_Read_Size; ///< what it reads
 
 /// The same at the beginning of a DIF sequence.
@@ -91,10 +73,7 @@ inline bool DvDif_Sequence_Begins(const uint8_t* Block)
 }
 
 /// How many blocks of its DIF channel stand before this one in a frame.
-inline size_t DvDif_Position(const uint8_t* Block)
-{
-    return (Block[1] >> 4) * DvDif_System::Sequence_Blocks + DvDif_Place_Of(DvDif_Id_Read(Block));
-}
+size_t DvDif_Position(const uint8_t* Block);
 
 /// Where DV begins in foreign bytes: some blocks that follow one another. The number of bytes when it doesn't.
 size_t DvDif_Blocks_Find(std::span<const uint8_t> Bytes);
