@@ -110,8 +110,12 @@ TEST(File_Riff_Dv_Damaged, Dropped_Frames)
     auto Frames = Dv_Frames_Spoiled(15);
     for (const size_t Dropped : {4, 5, 9})
         Frames[Dropped].clear();
-    const Dv_Analysis<File_Riff> Empty(Avi_File(Frames, {}).Bytes);
+    const Avi_File Whole(Frames, {});
+    const Dv_Analysis<File_Riff> Empty(Whole.Bytes);
     ASSERT_EQ(std::ranges::count(Empty.Events, '\n'), 14);
+    for (const size_t Cut : {5, 7, 12})
+        Lines_Expect(Dv_Analysis<File_Riff>(Whole.Bytes.substr(0, Whole.Frame_Offsets[Cut])).Fields,
+            {"Video 0 FrameCount=14", "Video 0 Duration=560"});
 
     std::vector<std::string> Filled;
     for (const auto& Frame : Frames)
