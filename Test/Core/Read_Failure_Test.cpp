@@ -250,7 +250,10 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         // A packet that had just begun, with error correction data and without, and one that lacks its last byte.
         {"end.asf", Asf_Stream + "\x82", Asf_Stream + Asf_End},
         {"tag.asf", Asf_Stream + "\x51\x5D", Asf_Stream + "TAG" + std::string(125, ' ')},
-        {"zeros.asf", Asf_Stream.substr(0, Asf_Stream.size() - 1), Asf_Stream + std::string(5000, '\0')},
+        {"zeros.asf", Asf_Stream.substr(0, Asf_Stream.size() - 1), Asf_Stream + Asf_End + std::string(9000, '\0')},
+        // Other programs write no mark behind a stream, but zeros may fill its last sector.
+        {"padded.asf", Asf_Stream + std::string(Asf_Packet_Size, '\0'),
+            Asf_Stream + std::string(Asf_Packet_Size - 1, '\0')},
         {"open.mov", Up_To(Mov, "moov"), Mov},
         {"cut.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1), Mov_Fast},
     };

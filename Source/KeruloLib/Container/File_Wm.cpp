@@ -83,7 +83,10 @@ void File_Wm::Packet_Header_Read()
     const uint64_t Size = Is_Index ? Integer_LE<8>(Bytes + 16) : Packet_Size;
     // The index and error correction data, with which most packets begin, have that bit.
     if (Bytes[0] & 0x80 || Span_Left() < 2 || Bytes[1] == Property_Flags)
+    {
         Completeness.Element_Begin(2, Span_Position(), Size);
+        Packet_Due = Span_Position() + Packet_Size;
+    }
     if (Is_Index)
         Completeness.Last_Meet();
     Span_Code_Set(Is_Index ? Object_Index : Packet);

@@ -104,7 +104,8 @@ private:
     bool Is_Broadcast = false; ///< written as it came: the sizes aren't known
     bool Has_Dvr_Video = false;
     uint32_t Packet_Size = UINT32_MAX;
-    uint32_t Preroll = 0; ///< in milliseconds
+    uint32_t Preroll = 0;    ///< in milliseconds
+    uint64_t Packet_Due = 0; ///< where one stands, unless the stream is over: behind the last one
     uint64_t Packets_Done = 0;
     uint64_t Packet_Unread = 0; ///< the last one whose payloads are lost
 };

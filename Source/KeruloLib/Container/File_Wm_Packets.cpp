@@ -1,5 +1,6 @@
 #include "KeruloLib/Container/File_Wm.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -32,7 +33,8 @@ void File_Wm::Data_Read()
     Buffer_Skip_Bytes(26); // file ID, number of packets, reserved
     if (!Span_Is_Healthy())
         return;
-    const uint64_t Begin = Span_Position() - 50;
+    Packet_Due = Span_Position();
+    const uint64_t Begin = Packet_Due - 50;
     Stream_Field_Set(General_HeaderSize, Begin);
     if (const auto End = Span_End_At(1); End != Unknown)
         Stream_Field_Set(General_DataSize, End - Begin);
@@ -69,6 +71,10 @@ uint32_t File_Wm::Length_Read(uint8_t Type)
 void File_Wm::Packet_Read()
 {
     Packets_Done++;
+    // The mark of a stream's end stands before any zeros that fill a sector.
+    if (Is_Broadcast && Span_Position() == Packet_Due &&
+        Zeros_Count({Buffer_Data + Buffer_Cursor, Span_Left()}) == Packet_Size)
+        Completeness.Part_Lose();
     auto Flags = Buffer_Read_Int8();
     if (Flags & 0x80)
     {
