@@ -60,7 +60,8 @@ void DvDif_Sound_Judge::Recording_End(bool Is_Marked)
     }
 }
 
-/// Whether another recording begins with the frame. Where nothing was recorded there is no timecode.
+/// Whether another recording begins with the frame. Where nothing was recorded there is neither a timecode nor a
+/// recording time. Beside a timecode wear may have taken that one.
 bool DvDif_Sound_Judge::Is_Recording_New(const DvDif_Frame_Record& Frame)
 {
     const auto Last =
@@ -72,8 +73,9 @@ bool DvDif_Sound_Judge::Is_Recording_New(const DvDif_Frame_Record& Frame)
     const auto Jumps = [](const DvDif_Time_Record& From, const DvDif_Time_Record& To) {
         return From.Valid && To.Valid && To.Seconds_Of_Day() - From.Seconds_Of_Day() > 1;
     };
-    const bool Is_Clock_Other = Frame.Timecode.Valid != Last.Timecode.Valid || Jumps(Last.Timecode, Frame.Timecode) ||
-                                Jumps(Last.Rec_Time, Frame.Rec_Time);
+    const bool Is_Clock_Other = Frame.Timecode.Valid != Last.Timecode.Valid ||
+                                (!Frame.Timecode.Valid && Recording.Rec_Time.Valid != Last.Rec_Time.Valid) ||
+                                Jumps(Last.Timecode, Frame.Timecode) || Jumps(Last.Rec_Time, Frame.Rec_Time);
     return Last.Is_Ended || Frame.Recording_Starts || Is_Clock_Other || Last.System != Recording.System ||
            Last.Sound_Form != Recording.Sound_Form;
 }

@@ -18,6 +18,7 @@ struct Tape
     std::string Codes;            ///< x: in place of sound, o: in place of nothing
     std::string Marks = Nothing;  ///< s: the recording starts, e: it ends
     std::string Beside = Nothing; ///< the packs of another channel
+    std::string Clock = Nothing;  ///< as the timecode
 };
 
 const Tape Tapes[] = {
@@ -31,6 +32,7 @@ const Tape Tapes[] = {
     {"one channel more later on", "aaaaaaaa", "nnnnssss", "oooo    ", Nothing, "ssssssss"},
     {"no such channel", "aaaaaaaa", "        ", "oooooooo", Nothing, "ssssssss"},
     {"damaged packs at the beginning", "aaaaaaaa", "nnnnssss", "xxxx    "},
+    {"the same without the clock", "aaaaaaaa", "nnnnssss", "xxxx    ", Nothing, Nothing, "    aaaa"},
     {"damaged packs within a recording", "aaaaaaaa", "ssnnnnss", "  xxxx  "},
     {"damaged packs at the end", "aaaaaaaa", "ssssnnnn", "    xxxx"},
     {"a recording without sound", "aaabbbcc", "sssnnnss", "   ooo  "},
@@ -42,14 +44,19 @@ const Tape Tapes[] = {
     {"both without sound", "aaa  bbb", "nnn  nnn", "oooooooo", "     s  "},
     {"a worn beginning with sound", "aaa  bbb", "nnn  sss", "oooxx   "},
     {"the same behind a blank gap", "     bbb", "nnn  sss", "oooxx   "},
+    {"worn with a clock behind a blank gap", Nothing, "nnn     ", "oooxxxxx", Nothing, Nothing, "   aaaaa"},
 };
 
 DvDif_Frame_Record Frame_Make(const Tape& Told, size_t Number)
 {
     DvDif_Frame_Record Frame;
-    if (const char Recording = Told.Timecode[Number]; Recording != ' ')
-        Frame.Timecode =
-            DvDif_Time_Record(std::array<uint8_t, 4>{0, 0, 0, static_cast<uint8_t>(Recording % 16)}.data());
+    const auto Time_Make = [](char Recording) {
+        return Recording == ' '
+                   ? DvDif_Time_Record()
+                   : DvDif_Time_Record(std::array<uint8_t, 4>{0, 0, 0, static_cast<uint8_t>(Recording % 16)}.data());
+    };
+    Frame.Timecode = Time_Make(Told.Timecode[Number]);
+    Frame.Rec_Time = Time_Make(Told.Clock[Number]);
     Frame.Recording_Starts = Told.Marks[Number] == 's';
     Frame.Recording_Ends = Told.Marks[Number] == 'e';
     DvDif_Audio_Record& Audio = Frame.Audio[0];
