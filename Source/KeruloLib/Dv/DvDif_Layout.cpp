@@ -39,7 +39,7 @@ size_t DvDif_Position(const uint8_t* Block)
 size_t DvDif_Blocks_Find(std::span<const uint8_t> Bytes)
 {
     // Before a sequence, which has a number of its own, chance makes what looks like the last block of another one.
-    for (size_t Begin = 0; Begin + DvDif_Blocks_Follow_Size <= Bytes.size(); Begin++)
+    for (size_t Begin = 0; Begin + DvDif_Blocks_Follow_Size <= Bytes.size(); Begin += DvDif_Step(&Bytes[Begin]))
         if (DvDif_Blocks_Follow(&Bytes[Begin]) && DvDif_Place_After(DvDif_Place_Of(DvDif_Id_Read(&Bytes[Begin]))))
             return Begin;
     return Bytes.size();

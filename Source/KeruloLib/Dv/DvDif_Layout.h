@@ -75,6 +75,13 @@ inline bool DvDif_Sequence_Begins(const uint8_t* Block)
 /// How many blocks of its DIF channel stand before this one in a frame.
 size_t DvDif_Position(const uint8_t* Block);
 
+/// How far it is to the next place where anything may begin, a block or what a container has between them. Three zeros
+/// begin nothing, and an interrupted copy leaves gigabytes of them. Reads eight bytes.
+inline size_t DvDif_Step(const uint8_t* Bytes)
+{
+    return Integer_LE<8>(Bytes) ? 1 : 6;
+}
+
 /// Where DV begins in foreign bytes: some blocks that follow one another. The number of bytes when it doesn't.
 size_t DvDif_Blocks_Find(std::span<const uint8_t> Bytes);
 

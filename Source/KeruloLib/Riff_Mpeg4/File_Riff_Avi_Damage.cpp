@@ -154,7 +154,7 @@ void File_Riff::Movi_Header_Read()
     const size_t End = Left - (Span_Is_Complete() ? Header_Minimum : List_Header_Size) + 1;
     const bool Is_Frame_Possible = Dv_Is_Sought();
     const bool Is_Enough = !Is_Frame_Possible || Left >= Search_Size || Span_Is_Complete();
-    for (size_t Offset = 0; Offset < End && (Offset <= 1 || Is_Enough); Offset++)
+    for (size_t Offset = 0; Offset < End && (Offset <= 1 || Is_Enough); Offset += DvDif_Step(Bytes + Offset))
     {
         const auto Chunk = Code_Is_Possible(Bytes + Offset) ? Movi_Chunk_At(Offset) : Chunk_Header();
         if (Chunk.Code && Offset <= 1)

@@ -17,7 +17,7 @@ TEST(DvDif_Layout, Each_Block_Tells_Its_Place)
     for (const bool Is_50 : {false, true})
     {
         const std::string Frame = Dv_Frame({.Is_50 = Is_50}, 5).Bytes;
-        const std::string Foreign(99, '\x55');
+        const std::string Foreign = std::string(99, '\x55') + std::string(99, '\0');
         for (size_t Place = 0; Place + 3 < Frame.size() / Dv_Frame::Block_Size; Place++)
         {
             const std::string Rest = Frame.substr(Place * Dv_Frame::Block_Size);
