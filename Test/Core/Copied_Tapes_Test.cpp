@@ -114,7 +114,7 @@ TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)
             Frame.Bytes.replace(12000 * Sequence + 253, Packs.size(), Packs);
     }));
     const auto Path = [&](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
-    for (const std::string Extension : {"avi", "mov", "mkv", "mxf", "asf"})
+    for (const std::string Extension : {"avi", "mov", "mkv", "mxf", "asf", "gxf"})
     {
         const auto Name = "copy." + Extension;
         const auto Command = "ffmpeg -nostdin -v error -i" + Path("tape.dv") + " -map 0:v -c copy" + Path(Name);

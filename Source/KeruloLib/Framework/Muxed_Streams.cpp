@@ -5,10 +5,15 @@ Text_String Muxed_Text(size_t Video_Pos)
     return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
 }
 
-void Muxed_Streams_Merge(File__Analyze& Container, File__Analyze& Parser, size_t Video_Pos)
+void Recorded_Date_Merge(File__Analyze& Container, const File__Analyze& Parser)
 {
     if (Container.Stream_Field_Get(0, General_Recorded_Date).empty())
         Container.Stream_Field_Set(0, General_Recorded_Date, Parser.Stream_Field_Get(0, General_Recorded_Date));
+}
+
+void Muxed_Streams_Merge(File__Analyze& Container, File__Analyze& Parser, size_t Video_Pos)
+{
+    Recorded_Date_Merge(Container, Parser);
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Parser.Stream_Count_Query(Kind); Pos++)
         {

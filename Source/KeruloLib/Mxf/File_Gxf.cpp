@@ -424,6 +424,7 @@ void File_Gxf::Track_Finish(size_t Id)
         const size_t Captions = Track.Parser->Stream_Count_Query(Stream_Kind::Text);
         if (!Subparser_Streams_Merge(Track.Parser.get()) || !Stream_Count_Query(Stream_Kind::Video))
             return;
+        Recorded_Date_Merge(*this, *Track.Parser);
         Captions_Describe(Captions);
         Place = {Stream_Kind::Video, Stream_Count_Query(Stream_Kind::Video) - 1};
         if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field &&
