@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Installs what is missing, builds the program and starts it with the arguments given.
+# Installs what is missing, builds the program and starts it. Of the arguments only the options of Qt have an effect,
+# such as "-style windows".
 source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 [[ $DISPLAY || $WAYLAND_DISPLAY || $QT_QPA_PLATFORM ]] || Give_Up "There is no desktop here to show the window on."
