@@ -101,7 +101,7 @@ QString GUI_Main::Export_Name_Ask(QFileDialog& Dialog, const QString& Ending)
 /// A message cuts off on the right what doesn't fit, and there two tapes often differ.
 QString GUI_Main::Name_Shown(const QString& Name) const
 {
-    constexpr int Width = 700; // fits on any screen, since the line may break behind the dots
+    constexpr int Width = 450; // fits on any screen, also where the line can't break
     return fontMetrics().elidedText(Name, Qt::ElideMiddle, Width);
 }
 
