@@ -232,7 +232,14 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();
 
-    EXPECT_TRUE(Has(Status(), " of 1000 files are done, the rest is still being read."));
+    const std::string Shown = Status();
+    EXPECT_TRUE(Has(Shown, " of 1000 files are done, the rest is still being read."));
+    for (const size_t Done = Core.List().Files_Count(); Core.List().Files_Count() == Done;)
+        QApplication::processEvents();
+    Window.OnOpen_Timer();
+    EXPECT_EQ(Status(), Shown); // as the view
+    Choose("&View", "DV analysis summary");
+    EXPECT_NE(Status(), Shown);
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Has(Message, " of 1000 files only"));

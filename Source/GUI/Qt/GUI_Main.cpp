@@ -133,7 +133,6 @@ void GUI_Main::Open_Progress_Start()
     if (!Core->Threaded)
     {
         View_Refresh(); // the analysis has ended
-        Open_State_Show(false);
         return;
     }
     Open_Progress = new QProgressDialog(tr("Opening files..."), tr("Abort Opening"), 0, 100, this);
@@ -172,7 +171,6 @@ void GUI_Main::OnOpen_Timer()
     }
     else if (!Reading)
         View_Refresh(); // with the files that were read after the opening was aborted
-    Open_State_Show(Reading);
 }
 
 QString GUI_Main::Read_Count_Text() const
@@ -181,11 +179,11 @@ QString GUI_Main::Read_Count_Text() const
 }
 
 /// Tells what the reports lack: files that are still being read, and names that led to none.
-void GUI_Main::Open_State_Show(bool Is_Rest_Awaited)
+void GUI_Main::Open_State_Show()
 {
     constexpr size_t Names_Listed = 20;
     QStringList Parts;
-    if (Is_Rest_Awaited) // as the views show it, though the last file may have ended since
+    if (Is_Reading())
         Parts += tr("%1 are done, the rest is still being read.").arg(Read_Count_Text());
 
     const std::vector<Text_String> Unopened = Core->List().Names_Unopened();

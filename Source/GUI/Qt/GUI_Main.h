@@ -53,7 +53,7 @@ private:
     void Open_Progress_Start();
     bool Is_Reading() const;
     QString Read_Count_Text() const; ///< "2 of 5 files"
-    void Open_State_Show(bool Is_Rest_Awaited);
+    void Open_State_Show();
 
     static const std::vector<View>& Views(); ///< in the order of the tabs and of both menus
     void View_Choose(int Index);

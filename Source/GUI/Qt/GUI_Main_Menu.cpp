@@ -156,6 +156,7 @@ void GUI_Main::OnCurrentChanged(int Index)
 
 void GUI_Main::View_Refresh()
 {
+    Open_State_Show(); // first, so that it counts no file that the view lacks
     QEvent Event(View_Event_Refresh);
     QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
 }
