@@ -550,7 +550,10 @@ TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)
     EXPECT_EQ(Window.width(), 600);
 
     auto* const Files = Window.findChild<QComboBox*>();
-    EXPECT_TRUE(Files->toolTip().contains(First));
+    EXPECT_TRUE(Files->toolTip().remove(QChar(0x200B)).contains(First));
+    QLabel Tip(Files->toolTip());
+    Tip.setWordWrap(true);
+    EXPECT_LT(Tip.minimumSizeHint().width(), 600);
     const QImage Shown = Files->grab().toImage();
     Files->setCurrentIndex(1);
     EXPECT_NE(Files->grab().toImage(), Shown);

@@ -8,6 +8,7 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QRegularExpression>
 #include <QScrollBar>
 #include <QStylePainter>
 #include <QStyledItemDelegate>
@@ -61,9 +62,11 @@ protected:
     }
 };
 
-/// HTML, which is wrapped.
-QString Path_Tip(const QString& Path)
+/// HTML, which is wrapped. Long words get zero-width spaces, else the screen's edge would cut them off.
+QString Path_Tip(QString Path)
 {
+    static const QRegularExpression Word_Part(R"((\S{50})(?!\pM))");
+    Path.replace(Word_Part, "\\1\u200B");
     return "<p style=\"white-space: pre-wrap\">" + Path.toHtmlEscaped() + "</p>";
 }
 
