@@ -71,7 +71,7 @@ uint32_t File_Wm::Length_Read(uint8_t Type)
 void File_Wm::Packet_Read()
 {
     Packets_Done++;
-    // The mark of a stream's end stands before any zeros that fill a sector.
+    // Zeros that only fill a sector are fewer, or stand behind the mark of the stream's end.
     if (Is_Broadcast && Span_Position() == Packet_Due &&
         Zeros_Count({Buffer_Data + Buffer_Cursor, Span_Left()}) == Packet_Size)
         Completeness.Part_Lose();

@@ -494,7 +494,7 @@ void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
     Order_Lost = true;
     Gap_Open = false;
     Frame.Begin = Seconds;
-    Reporter.Drops().End.reset();                             // others followed what was told to be the last one
+    Reporter.Drops().End.reset();                             // the track goes on
     Reporter.Drops().Longest = Input_Size / Frame_Size_Least; // a gap that is longer than any tape here is damage
 }
 

@@ -68,7 +68,7 @@ public:
     /// What is fed from now on is this sample: one frame, whatever it holds. Without any data it was lost. By the
     /// seconds since the first sample of its track, where the container tells them, dropped frames are found.
     virtual void Sample_Begin(uint64_t /*Number*/, std::optional<double> /*Seconds*/) {}
-    /// Where the track ends; before it is finished.
+    /// Where the track ends, unless another sample follows; before it is finished.
     virtual void Samples_End(double /*Seconds*/) {}
     /// Whether all of the track is wanted, because the parser analyses or copies it. Otherwise the container may end
     /// when the track is described.
