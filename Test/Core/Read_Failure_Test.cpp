@@ -221,6 +221,10 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     const auto Asf_End = "$E\x08\0\0\0\0\0\0\0\x08\0"s; // ffmpeg writes it behind a stream
 
     const auto Mov = Tape("2 -f mov", "mov");
+    // Its writer failed within the last track, and never came to the sizes around it.
+    const auto Last_Track = Mov.rfind("trak") - 4;
+    const auto Mov_Failed =
+        Replaced(Mov, "moov", -4, std::string(4, '\0')).replace(Last_Track, 4, 4, '\0').substr(0, Last_Track + 300);
     const auto Mov_Fast = Tape("2 -movflags faststart -f mov", "mov"); // ends with sound
 
     const struct
@@ -255,6 +259,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"padded.asf", Asf_Stream + std::string(Asf_Packet_Size, '\0'),
             Asf_Stream + std::string(Asf_Packet_Size - 1, '\0')},
         {"open.mov", Up_To(Mov, "moov"), Mov},
+        {"failed.mov", Mov_Failed, Mov},
         {"cut.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1), Mov_Fast},
     };
     const Temporary_Folder Folder;
