@@ -78,7 +78,7 @@ void File_Riff::Streams_Conclude()
     Commercial_Name_Conclude();
 }
 
-/// When the last chunk should begin. Several places tell how many there should be, and one of them alone may be
+/// When the last frame should begin. Several places tell how many there should be, and one of them alone may be
 /// damaged, old, or that of the first part of the file. 0 when all are there.
 double File_Riff::Tape_Last_Begin(const Riff_Stream_Record& Stream) const
 {
@@ -92,7 +92,9 @@ double File_Riff::Tape_Last_Begin(const Riff_Stream_Record& Stream) const
     std::ranges::sort(Promised, std::greater());
     const auto Confirmed = std::ranges::adjacent_find(Promised);
     const auto Told = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();
-    return Told > Stream.Packet_Count ? static_cast<double>(Told - 1) * Stream.Chunk_Seconds() : 0;
+    if (Told <= Stream.Packet_Count)
+        return 0;
+    return static_cast<double>(Told) * Stream.Chunk_Seconds() - Stream.Parser->Frame_Seconds();
 }
 
 /// In copies from another container some chunks only fill the time of a frame: then what counts chunks is made to count
