@@ -17,7 +17,13 @@ struct Copy_Way
     std::string Options = {};
 };
 const Copy_Way Ways[] = {
-    {"avi", "avi"}, {"mov", "mov"}, {"mov600", "mov", "-video_track_timescale 600"}, {"mkv", "mkv"}, {"mxf", "mxf"}};
+    {"avi", "avi"},
+    {"avi600", "avi", "-r 600"}, // as ffmpeg 6 and 7 do of themselves: empty chunks fill the time of each frame
+    {"mov", "mov"},
+    {"mov600", "mov", "-video_track_timescale 600"},
+    {"mkv", "mkv"},
+    {"mxf", "mxf"},
+};
 
 std::string Reports_Of(const Text_String& Name)
 {
@@ -31,15 +37,23 @@ std::string Reports_Of(const Text_String& Name)
 class Copied_Tape : public testing::TestWithParam<std::tuple<std::string, bool>>
 {
 protected:
-    /// Copies a file in every way at once; the names begin with that of the file.
-    void Copy(const std::string& Source, bool With_Sound, const std::string& Cut = {})
+    /// Copies a file in every way at once, and gives the names of the copies.
+    std::vector<std::string> Copy(const std::string& Source, bool With_Sound, const std::string& Cut = {})
     {
+        const bool Is_Filled = Source.ends_with("600.avi"); // ffmpeg can't copy that into every container
+        std::vector<std::string> Names;
         const auto Path = [this](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
         std::string Command = "ffmpeg -nostdin -v error " + Cut + " -i" + Path(Source);
         for (const auto& Way : Ways)
+        {
+            if (Is_Filled && Way.Extension != "avi" && Way.Extension != "mkv")
+                continue;
+            Names.push_back(Source + "." + Way.Name + "." + Way.Extension);
             Command += " -map 0:v" + std::string(With_Sound ? " -map 0:a" : "") + " -c copy " + Way.Options +
-                       Path(Source + "." + Way.Name + "." + Way.Extension);
-        ASSERT_EQ(std::system(Command.c_str()), 0);
+                       Path(Names.back());
+        }
+        EXPECT_EQ(std::system(Command.c_str()), 0) << Command;
+        return Names;
     }
 
     const Temporary_Folder Folder;
@@ -64,15 +78,11 @@ TEST_P(Copied_Tape, Has_The_Rows_And_Summary_Of_The_Tape)
     const auto Expected = Reports_Of(Folder.File_Make("tape.dv", Spoiled));
     EXPECT_NE(Expected.find("DIF incoherency: 1 frames"), std::string::npos) << Expected;
 
-    ASSERT_NO_FATAL_FAILURE(Copy("tape.dv", With_Sound));
-    for (const auto& First : Ways)
+    for (const auto& Name : Copy("tape.dv", With_Sound))
     {
-        const auto Name = "tape.dv." + First.Name + "." + First.Extension;
         EXPECT_EQ(Reports_Of(Folder.Path(Name)), Expected) << Name;
-        ASSERT_NO_FATAL_FAILURE(Copy(Name, With_Sound));
-        for (const auto& Second : Ways)
+        for (const auto& Again : Copy(Name, With_Sound))
         {
-            const auto Again = Name + "." + Second.Name + "." + Second.Extension;
             EXPECT_EQ(Reports_Of(Folder.Path(Again)), Expected) << Again;
             std::filesystem::remove(Folder.Root / Again);
         }
@@ -88,19 +98,13 @@ TEST_P(Copied_Tape, Has_Sound_Pieces)
                        " -f lavfi -i sine -t 1.1 -target " + System + "-dv",
             "dv");
     std::filesystem::copy(Tape, Folder.Root / "tape.dv");
-    ASSERT_NO_FATAL_FAILURE(Copy("tape.dv", With_Sound));
-    for (const auto& First : Ways)
-    {
-        const auto Name = "tape.dv." + First.Name + "." + First.Extension;
-        ASSERT_NO_FATAL_FAILURE(Copy(Name, With_Sound, "-ss 0.31"));
-        for (const auto& Second : Ways)
+    for (const auto& Name : Copy("tape.dv", With_Sound))
+        for (const auto& Piece : Copy(Name, With_Sound, "-ss 0.31"))
         {
-            const auto Piece = Name + "." + Second.Name + "." + Second.Extension;
             const auto Reports = Reports_Of(Folder.Path(Piece));
             EXPECT_NE(Reports.find("No identified errors"), std::string::npos) << Piece << "\n" << Reports;
             EXPECT_EQ(Reports.find("Warning"), std::string::npos) << Piece << "\n" << Reports;
         }
-    }
 }
 
 TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)

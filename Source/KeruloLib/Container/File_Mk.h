@@ -74,6 +74,7 @@ private:
         double Place_Last = 0;
         double Time = 0;         ///< of the next one, in milliseconds
         double Covered = 0;      ///< up to where those before it last
+        double Begin_Last = 0;   ///< of the last block, in seconds
         bool Is_Damaged = false; ///< behind its last block
     };
     struct Mk_Chapter_Atom

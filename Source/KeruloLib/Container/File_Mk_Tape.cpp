@@ -344,9 +344,11 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
         }
     }
     const double Begin = (Track.Time - Milliseconds(static_cast<double>(*Track.Time_First))) / 1000;
+    const double Step = Begin - std::exchange(Track.Begin_Last, Begin);
     if (!Size)
     {
-        Track.Parser->Samples_End(Begin + Track.Parser->Frame_Seconds()); // unless others follow
+        const double Length = std::min(Step, Track.Parser->Frame_Seconds());
+        Track.Parser->Samples_End(Begin + Length, Length);
         return;
     }
     Track.Parser->Sample_Begin(Track.Samples++, Begin);

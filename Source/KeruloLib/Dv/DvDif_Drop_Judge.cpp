@@ -16,12 +16,13 @@ uint64_t DvDif_Drop_Judge::Missing_Before(
     const double Length = Frame_Seconds(System);
     const auto Last_Timecode = std::exchange(Timecode, Frame_Timecode);
     Repeats = Frame_Timecode.Frame_Equals(Last_Timecode) ? Repeats + 1 : 0;
+    const double Due = Last_Begin ? *Last_Begin + Length : First_Due;
     if (!Begin)
     {
-        Last_Begin = Last_Begin.value_or(-Length) + Length;
+        Last_Begin = Due;
         return 0;
     }
-    const double Passed = (*Begin - Last_Begin.value_or(-Length)) / Length - 1; // since the frame before was over
+    const double Passed = (*Begin - Due) / Length; // since the frame before was over
     const double Gap = std::max(std::floor(Passed + Late_Most), 0.0);
     Late += Passed;
     Room += Gap;

@@ -30,6 +30,7 @@ public:
     double Frame_Seconds(const DvDif_System& System) const;
 
     DvDif_Sample_Steps Steps;
+    double First_Due = 0;          ///< when the first frame should begin
     std::optional<double> End;     ///< of the track, as its container tells
     uint64_t Longest = UINT64_MAX; ///< more in one place can't be believed
 

@@ -41,7 +41,7 @@ public:
     void Sample_Steps_Set(const DvDif_Sample_Steps& Steps) { Reporter.Drops().Steps = Steps; }
 
     void Sample_Begin(uint64_t Number, std::optional<double> Seconds) override;
-    void Samples_End(double Seconds) override { Reporter.Drops().End = Seconds; }
+    void Samples_End(double Seconds, double Length) override;
     double Frame_Seconds() const override { return System->Frame_Seconds(); }
     bool Is_All_Wanted() const override { return !Is_Finished() && Analysis_Is_Asked(); }
 

@@ -68,8 +68,9 @@ public:
     /// What is fed from now on is this sample: one frame, whatever it holds. Without any data it was lost. By the
     /// seconds since the first sample of its track, where the container tells them, dropped frames are found.
     virtual void Sample_Begin(uint64_t /*Number*/, std::optional<double> /*Seconds*/) {}
-    /// Where the track ends, unless another sample follows; before it is finished.
-    virtual void Samples_End(double /*Seconds*/) {}
+    /// Where a sample without data ends, which isn't fed, and how long it lasts. The track ends there, unless another
+    /// sample follows; before it is finished.
+    virtual void Samples_End(double /*Seconds*/, double /*Length*/) {}
     /// Whether all of the track is wanted, because the parser analyses or copies it. Otherwise the container may end
     /// when the track is described.
     virtual bool Is_All_Wanted() const { return false; }

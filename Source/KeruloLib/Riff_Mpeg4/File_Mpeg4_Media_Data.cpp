@@ -149,7 +149,7 @@ void File_Mpeg4::Tape_Conclude(Track_Record& Track)
     const bool Is_Timed = Track.Times.Are_Known() && Track.Samples_Count;
     const double Last_Begin = Is_Timed ? Track.Times.Seconds_At(Track.Samples_Count - 1) : 0;
     if (Is_Timed && Track.Samples_Empty && Track.Samples_Passed + Track.Samples_Empty >= Track.Samples_Count)
-        Track.Parser->Samples_End(Track.Times.Seconds_At(Track.Samples_Count));
+        Track.Parser->Samples_End(Track.Times.Seconds_At(Track.Samples_Count), Track.Parser->Frame_Seconds());
     Track.Parser->Parse_Finish();
     Dv_Length_Set(*this, Track.Stream.Pos, Track.Parser.get(), Last_Begin);
 }

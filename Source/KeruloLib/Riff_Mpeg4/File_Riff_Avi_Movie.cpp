@@ -125,9 +125,8 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
         Stream.Parser->Sample_Begin(Number, Begin(Number));
     const uint64_t Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position()).size();
     Stream.Packet_Count += Repeated;
-    // Unless others follow they are the last ones. Shorter than a frame, they only fill the time of the one before.
-    if ((Repeated || !Payload_Left()) && Begin(1) > 0.75 * Stream.Parser->Frame_Seconds())
-        Stream.Parser->Samples_End(Begin(Stream.Packet_Count));
+    if (Repeated || !Payload_Left())
+        Stream.Parser->Samples_End(Begin(Stream.Packet_Count), Begin(1));
 }
 
 /// Hands on what the buffer holds of a chunk; the rest of it comes with the next buffers.
