@@ -3,12 +3,13 @@
 source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 export QT_QPA_PLATFORM=offscreen
-Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg sox locales clang-format clang-tidy-16
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg sox locales clang-format-19 clang-tidy-16
 locale -a | grep -qix 'de_DE\.utf-\?8' ||
     Admin_Run "This is missing: the German locale" localedef -i de_DE -f UTF-8 de_DE.UTF-8
 
-find "$Root"/{Benchmark,Fuzz,Source,Test} -name '*.cpp' -o -name '*.h' | xargs -d '\n' clang-format --dry-run -Werror ||
-    Give_Up "The format is not the project's. This mends it: clang-format -i FILE"
+find "$Root"/{Benchmark,Fuzz,Source,Test} -name '*.cpp' -o -name '*.h' |
+    xargs -d '\n' clang-format-19 --dry-run -Werror ||
+    Give_Up "The format is not the project's. This mends it: clang-format-19 -i FILE"
 
 # clang 14 doesn't understand the ranges of g++ 12's library.
 Preset_Build debug check KeruloLib_Tables -DCMAKE_CXX_COMPILER=clang++-16 -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON \

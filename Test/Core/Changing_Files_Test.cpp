@@ -9,8 +9,7 @@
 namespace
 {
 /// What the window says of a file, when this happens to it behind so many events of its analysis.
-std::string Reports_Of(
-    const Text_String& Name, size_t Event = 0, const std::function<void()>& Happen = [] {})
+std::string Reports_Of(const Text_String& Name, size_t Event = 0, const std::function<void()>& Happen = [] {})
 {
     struct Watched
     {

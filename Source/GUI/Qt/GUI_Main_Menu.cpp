@@ -88,8 +88,7 @@ void GUI_Main::Menu_Options_Create()
     QMenu* const Verbosity = Menu->addMenu(tr("&Verbosity (frame reporting)"));
     auto* const Verbosity_Group = new QActionGroup(this);
     const auto Add = [&](const QString& Text, const QString& Tip, float Level) {
-        return Choice_Add(
-            Verbosity, Verbosity_Group, Text, this, [this, Level] { Verbosity_Set(Level); }, Tip);
+        return Choice_Add(Verbosity, Verbosity_Group, Text, this, [this, Level] { Verbosity_Set(Level); }, Tip);
     };
     Add(tr("Errors only"), tr("DV analysis by frame, Errors only"), 0.3F);
     Menu_Options_Verbosity_05 =

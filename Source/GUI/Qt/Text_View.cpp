@@ -102,7 +102,7 @@ void Text_View::paintEvent(QPaintEvent*)
     const int Line_Height = fontMetrics().lineSpacing();
     QPoint Position(Margin - horizontalScrollBar()->value(), Margin);
     for (size_t Line = static_cast<size_t>(verticalScrollBar()->value());
-         Line < Lines.Count() && Position.y() < viewport()->height(); Line++)
+        Line < Lines.Count() && Position.y() < viewport()->height(); Line++)
     {
         const QString Text = Line_Text(Line);
         QTextLayout Layout(Text, font());

@@ -178,7 +178,7 @@ void File_Flv::Script_Number(const std::string& Key, double Value)
             Meta_Field_Set(Stream_Kind::Video, u"FrameRate", Value);
     }
     else if (const auto* const Row = std::ranges::find(Numbers, std::string_view(Key), &Number_Row::Key);
-             Row != std::end(Numbers))
+        Row != std::end(Numbers))
     {
         if (Value > 0)
             Meta_Field_Set(Row->Kind, Row->Field, Text_String::Number_Make(Value * Row->Factor, 0));

@@ -40,7 +40,7 @@ bool File_Ogg::Sync_Seek()
 {
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data), Buffer_Length);
     for (size_t Found = Bytes.find(Capture_Pattern, Buffer_Cursor); Found != Bytes.npos;
-         Found = Bytes.find(Capture_Pattern, Found + 1))
+        Found = Bytes.find(Capture_Pattern, Found + 1))
     {
         Buffer_Cursor = Found;
         const std::string_view Page = Bytes.substr(Found);

@@ -45,7 +45,7 @@ auto Folder_Find(const Folders_Type& Folders, const Text_String& Name)
 {
     auto Found = Folders.end();
     for (size_t End = Name.rfind(u'/'); Found == Folders.end() && End && End != Name.npos;
-         End = Name.rfind(u'/', End - 1))
+        End = Name.rfind(u'/', End - 1))
         Found = Folders.find(Name.substr(0, End + 1));
     return Found;
 }

@@ -10,7 +10,7 @@ struct File_DvDif::Pack_Row
 {
     uint8_t Type;
     void (File_DvDif::*Read)(const uint8_t* Payload);
-    bool File_DvDif::*Not_Valid = nullptr;
+    bool File_DvDif::* Not_Valid = nullptr;
 };
 
 const File_DvDif::Pack_Row File_DvDif::Pack_Rows[] = {

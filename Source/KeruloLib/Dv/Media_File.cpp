@@ -67,7 +67,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const auto Format = Other->Field_By_Name(Stream_Kind::General, 0, u"Format");
     for (const auto Muxed : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Other_Pos = Muxed == Stream_Kind::Audio ? Sounds_Known : 0;
-             Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
+            Kind == Stream_Kind::Video && Other_Pos < Other->Field_Count(Muxed); Other_Pos++)
         {
             const auto Container = Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode_MoreInfo");
             if (!Container.empty() && Container != Muxed_Text(Source_Pos))

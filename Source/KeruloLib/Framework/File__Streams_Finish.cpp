@@ -193,7 +193,7 @@ void File__Streams::General_Complete_Pass()
     General_Title_Tidy();
     // Streams of which none has a value leave nothing but separators.
     for (Field_Ref List = General_Video_Format_List; List.Index <= Field_Ref(General_Menu_Language_List).Index;
-         List = List + 1)
+        List = List + 1)
         if (const auto& Text = Stream_Field_Get(0, List); !Text.empty() && Text.find_first_not_of(u" /") == Text_None)
             Stream_Field_Erase(0, List);
 }

@@ -102,7 +102,7 @@ void File_Mpeg_Psi::Span_Data_Read()
                      [&](const Table_Row& Row) {
                          return Context.Table_Id >= Row.First && Context.Table_Id <= Row.Last;
                      });
-                 Table != std::end(Tables_Read))
+            Table != std::end(Tables_Read))
             (this->*Table->Read)();
     }
     // A table with a wrong bit is worth more than none, but it is read again when it comes again.

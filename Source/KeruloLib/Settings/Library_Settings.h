@@ -117,7 +117,7 @@ private:
         Text_String ThousandsPoint;
     };
     template<class Type>
-    Type Value_Read(Type Option_Values::*Member) const
+    Type Value_Read(Type Option_Values::* Member) const
     {
         const Section_Lock_Scope Scope(Lock);
         return Values.*Member;

@@ -81,10 +81,8 @@ TEST(DvDif_Judge, Each_Error_By_The_Shares_Of_Its_System)
         {[](Frame_Record& Frame) { Frame.Blocks -= 150; }, "0 4: 150 NULL DIFs\n", "0 4: 150 NULL DIFs\n"},
         {[](Frame_Record& Frame) { Frame.Blocks = Frame.Has_Data = 0; }, "0 4: 1800 NULL DIFs\n",
             "0 4: 7200 NULL DIFs\n"},
-        {[](Frame_Record& Frame) {
-             Frame.Arb_Counts = {1, 0, 1619};
-         },
-            "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n", "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n"},
+        {[](Frame_Record& Frame) { Frame.Arb_Counts = {1, 0, 1619}; }, "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n",
+            "0 5: 1 Arb bit=\"0\", 1619 Arb bit=\"2\"\n"},
         {[](Frame_Record& Frame) { Frame.Has_Other_Duration = true; }, "0 6: stts flucuation\n",
             "0 6: stts flucuation\n"},
     };

@@ -280,7 +280,7 @@ TEST(File_Riff_Dv_Described, Without_The_Rest)
     Parser.Input_Open(Avi.size());
     size_t Read = 0;
     for (constexpr size_t Piece = 65536; Read + Piece < Avi.size() && Parser.Jump_Target == Parser.Unknown;
-         Read += Piece)
+        Read += Piece)
         Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Avi.data()) + Read, Piece);
     EXPECT_LT(Read, Avi.size() / 2);
 }
