@@ -3,7 +3,7 @@
 source "$(dirname "${BASH_SOURCE[0]}")/Tools/Setup.sh"
 
 export QT_QPA_PLATFORM=offscreen
-Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg sox locales clang-format-19 clang-tidy-16
+Packages_Install "${Packages_To_Build[@]}" libgtest-dev ffmpeg sox locales clang-format-19 clang-tidy-19
 locale -a | grep -qix 'de_DE\.utf-\?8' ||
     Admin_Run "This is missing: the German locale" localedef -i de_DE -f UTF-8 de_DE.UTF-8
 
@@ -11,10 +11,10 @@ find "$Root"/{Benchmark,Fuzz,Source,Test} -name '*.cpp' -o -name '*.h' |
     xargs -d '\n' clang-format-19 --dry-run -Werror ||
     Give_Up "The format is not the project's. This mends it: clang-format-19 -i FILE"
 
-# clang 14 doesn't understand the ranges of g++ 12's library.
-Preset_Build debug check KeruloLib_Tables -DCMAKE_CXX_COMPILER=clang++-16 -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON \
+Preset_Build debug check KeruloLib_Tables -DCMAKE_CXX_COMPILER=clang++-19 -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON \
     -DVORLISK_GUI=OFF -DVORLISK_TESTS=OFF
-run-clang-tidy-16 -quiet -p "$Root/Build/check" /Source/ 2>&1 | sed -E '/^clang-tidy-16 |^[0-9]+ .* generated\.$/d'
+run-clang-tidy-19 -quiet -p "$Root/Build/check" /Source/ 2>&1 |
+    sed -E '/^Running clang-tidy |^\[.*\] clang-tidy-19 |^[0-9]+ .* generated\.$|^$/d'
 ((PIPESTATUS[0] == 0)) || Give_Up "clang-tidy found faults: see above."
 
 for Preset in release sanitize; do

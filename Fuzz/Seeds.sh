@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Makes the first inputs of the fuzzer, and the words it may put into them: FOLDER [PROGRAM Fuzz_Seeds]
-# Build/fuzz comes from the preset "fuzz", which needs the packages clang-16 and libclang-rt-16-dev.
+# Build/fuzz comes from the preset "fuzz", which needs the packages clang-19 and libclang-rt-19-dev.
 #
 #     Fuzz/Seeds.sh Seeds Build/fuzz/Fuzz/Fuzz_Seeds
 #     VORLISK_SEEDS=Seeds Build/release/Test/KeruloLib/KeruloLib_Test
