@@ -16,7 +16,7 @@ Ffmpeg=(ffmpeg -nostdin -v error -y)
 "${Ffmpeg[@]}" -f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 10 -target pal-dv "$Folder/Short.dv"
 "${Ffmpeg[@]}" -stream_loop 34 -i "$Folder/Short.dv" -c copy "$Folder/Tape.dv"
 for Extension in avi mov mxf; do
-    "${Ffmpeg[@]}" -i "$Folder/Tape.dv" -c copy "$Folder/Tape.$Extension"
+    "${Ffmpeg[@]}" -r 25 -i "$Folder/Tape.dv" -c copy "$Folder/Tape.$Extension"
 done
 
 declare -A Times

@@ -43,14 +43,17 @@ protected:
         const bool Is_Filled = Source.ends_with("600.avi"); // ffmpeg can't copy that into every container
         std::vector<std::string> Names;
         const auto Path = [this](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
-        std::string Command = "ffmpeg -nostdin -v error " + Cut + " -i" + Path(Source);
+        const bool Is_Pal = std::get<0>(GetParam()) == "pal";
+        std::string Command = "ffmpeg -nostdin -v error " + Cut + " ";
+        Command += Source == "tape.dv" ? Dv_Input(Folder.Root / Source, Is_Pal) : "-i" + Path(Source);
         for (const auto& Way : Ways)
         {
             if (Is_Filled && Way.Extension != "avi" && Way.Extension != "mkv")
                 continue;
             Names.push_back(Source + "." + Way.Name + "." + Way.Extension);
             Command += " -map 0:v" + std::string(With_Sound ? " -map 0:a" : "") + " -c copy " + Way.Options +
-                       Path(Names.back());
+                       // From rounded times ffmpeg 6 gets a rate that MXF has no place for.
+                       (Way.Extension == "mxf" ? Is_Pal ? " -r 25" : " -r 30000/1001" : "") + Path(Names.back());
         }
         EXPECT_EQ(std::system(Command.c_str()), 0) << Command;
         return Names;
@@ -121,7 +124,8 @@ TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)
     for (const std::string Extension : {"avi", "mov", "mkv", "mxf", "asf", "gxf"})
     {
         const auto Name = "copy." + Extension;
-        const auto Command = "ffmpeg -nostdin -v error -i" + Path("tape.dv") + " -map 0:v -c copy" + Path(Name);
+        const auto Command =
+            "ffmpeg -nostdin -v error " + Dv_Input(Folder.Root / "tape.dv", false) + "-map 0:v -c copy" + Path(Name);
         ASSERT_EQ(std::system(Command.c_str()), 0);
         KeruloList_Handle List;
         List.Names_Add(Folder.Path(Name));

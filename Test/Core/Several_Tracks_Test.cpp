@@ -47,6 +47,8 @@ TEST_F(Several_Tracks, The_First_Of_Dv_Is_Analysed)
     const auto Alone = Reports();
     const auto First_Of_Two = Reports("\n" + Warning + "\n");
 
+    const auto First = Dv_Input("a.dv");
+    const auto Second = Dv_Input("b.dv");
     const std::string Other = "-f lavfi -i testsrc2=size=64x48:rate=30:duration=1 ";
     const struct
     {
@@ -54,13 +56,13 @@ TEST_F(Several_Tracks, The_First_Of_Dv_Is_Analysed)
         std::vector<std::string> Extensions;
         bool Has_Two;
     } Cases[] = {
-        {"-i a.dv -i b.dv -map 0:v -map 1:v -c copy", {"mov", "avi", "mkv", "asf"}, true},
-        {"-itsoffset 0.4 -i a.dv -i b.dv -map 0:v -map 1:v -c copy", {"mov", "mkv"}, true}, // it begins later
-        {"-i a.dv -i b.dv -map 0:v -map 1:v -c copy -tag:v:0 AVd1 -strict -2", {"mov", "avi"},
+        {First + Second + "-map 0:v -map 1:v -c copy", {"mov", "avi", "mkv", "asf"}, true},
+        {"-itsoffset 0.4 " + First + Second + "-map 0:v -map 1:v -c copy", {"mov", "mkv"}, true}, // it begins later
+        {First + Second + "-map 0:v -map 1:v -c copy -tag:v:0 AVd1 -strict -2", {"mov", "avi"},
             true}, // without its name
-        {Other + "-i a.dv -map 0:v -map 1:v -c copy -c:v:0 mpeg4", {"mov", "avi", "mkv", "asf"}, false},
-        {Other + "-i a.dv -i b.dv -map 0:v -map 1:v -map 2:v -c copy -c:v:0 mpeg4", {"mov", "avi", "mkv"}, true},
-        {"-i a.dv -map 0 -c copy", {"mov", "avi", "mkv"}, false}, // with its sound
+        {Other + First + "-map 0:v -map 1:v -c copy -c:v:0 mpeg4", {"mov", "avi", "mkv", "asf"}, false},
+        {Other + First + Second + "-map 0:v -map 1:v -map 2:v -c copy -c:v:0 mpeg4", {"mov", "avi", "mkv"}, true},
+        {First + "-map 0 -c copy", {"mov", "avi", "mkv"}, false}, // with its sound
     };
     for (const auto& Case : Cases)
         for (const auto& Extension : Case.Extensions)

@@ -53,3 +53,9 @@ inline std::filesystem::path Media_Dv_Make()
 {
     return Media_Make("-f lavfi -i testsrc2=size=720x576:rate=25 -f lavfi -i sine -t 1 -target pal-dv", "dv");
 }
+
+/// Raw DV as an input of ffmpeg, which from version 6 on must be told the rate of the frames that it copies.
+inline std::string Dv_Input(const std::filesystem::path& File, bool Is_Pal = true)
+{
+    return std::string("-r ") + (Is_Pal ? "25" : "30000/1001") + " -i '" + File.native() + "' ";
+}

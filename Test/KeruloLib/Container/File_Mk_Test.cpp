@@ -95,7 +95,7 @@ TEST(File_Mk, Gives_Frames_To_The_Codec_As_They_Were_Laced)
 /// The duration of the file is that of the longest track.
 TEST(File_Mk, Tells_How_Long_A_Tape_Is_By_Its_Own_Blocks)
 {
-    const auto Video = "-i '" + Media_Dv_Make().native() + "' -f lavfi -i sine=d=2 -map 0:v -map 1:a -c:v copy";
+    const auto Video = Dv_Input(Media_Dv_Make()) + "-f lavfi -i sine=d=2 -map 0:v -map 1:a -c:v copy";
     for (const auto* const Begin : {"", "-itsoffset 0.5 "})
     {
         const Dv_Analysis<File_Mk> Found(File_Read(Media_Make(Begin + Video, "mkv")));

@@ -211,7 +211,7 @@ TEST(File_Wm, Analyses_Dv)
 {
     const auto Dv = Media_Dv_Make();
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
-    const auto Asf = File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "asf"));
+    const auto Asf = File_Read(Media_Make(Dv_Input(Dv) + "-c copy", "asf"));
     EXPECT_EQ(std::ranges::count(Raw.Events, '\n'), 25);
     for (const auto& Way : {Feed_Way{65536}, Feed_Way{7001, 0}})
         for (const auto* const Speed : {u"0", u"1"})

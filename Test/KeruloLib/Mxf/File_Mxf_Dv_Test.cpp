@@ -53,7 +53,7 @@ TEST(File_Mxf_Dv, Written_By_Ffmpeg)
     for (const std::string Options :
         {"-c copy -f mxf", "-map 0:v -c copy -f mxf_opatom", "-map 0:v -c copy -seekable 0 -f mxf_opatom"})
     {
-        const auto Path = Media_Make("-i '" + Dv.native() + "' " + Options, "mxf");
+        const auto Path = Media_Make(Dv_Input(Dv) + Options, "mxf");
         const Dv_Analysis<File_Mxf> Mxf(File_Read(Path));
         EXPECT_EQ(std::ranges::count(Mxf.Events, '\n'), 25);
         EXPECT_EQ(Mxf.Events, Raw.Events) << Options;

@@ -83,7 +83,7 @@ TEST(File_Mpeg4, Frames_In_Files_Of_Other_Writers)
 
     for (const std::string Flags : {"", "-movflags +faststart", "-movflags frag_keyframe+empty_moov"})
     {
-        auto Movie = File_Read(Media_Make("-i '" + Tape.native() + "' -c copy " + Flags, "mov"));
+        auto Movie = File_Read(Media_Make(Dv_Input(Tape) + "-c copy " + Flags, "mov"));
         for (size_t Begin = 0, Found = 0; Begin < Good.size(); Begin += Frame_Size)
         {
             Found = Movie.find(Good.substr(Begin, Frame_Size), Found);
@@ -331,7 +331,7 @@ TEST(File_Mpeg4, Descriptions)
                 "Audio 0 BitRate_Mode=CBR", "Audio 0 Format_Settings_Endianness=Little"}},
         {Picture + "-t 1 -c:v rawvideo -pix_fmt uyvy422 -c:a pcm_f32le", "mov",
             {"Video 0 DisplayAspectRatio=1.333", "Audio 0 Format=PCM", "Audio 0 Resolution=32"}},
-        {Picture + "-t 1 -c:v vc2 -pix_fmt yuv422p -c:a flac -sample_fmt s32 -strict -2", "mp4",
+        {Picture + "-t 1 -c:v vc2 -pix_fmt yuv422p -c:a flac -sample_fmt s32 -bits_per_raw_sample 24 -strict -2", "mp4",
             {"Video 0 Format=Dirac", "Video 0 Colorimetry=4:2:2", "Audio 0 Format=FLAC", "Audio 0 Resolution=24"}},
         {Picture + "-t 1 -c:v mpeg4 -an -movflags use_metadata_tags+frag_keyframe+empty_moov -metadata tape=A7", "mov",
             {"General 0 tape=A7", "Video 0 FrameCount=30"}},
@@ -366,7 +366,7 @@ TEST(File_Mpeg4, Codec_Of_A_Descriptor)
 /// A timecode track that no other one refers to is that of the video, and of the audio within it.
 TEST(File_Mpeg4, Timecode_Of_All_Tracks)
 {
-    auto Movie = File_Read(Media_Make("-i '" + Media_Dv_Make().native() + "' -c copy -timecode 01:00:00:00", "mov"));
+    auto Movie = File_Read(Media_Make(Dv_Input(Media_Dv_Make()) + "-c copy -timecode 01:00:00:00", "mov"));
     Movie.replace(Movie.rfind("tref"), 4, "free");
     File_Mpeg4 Parser;
     const auto Fields = Feed(Parser, Movie, {65536});
@@ -453,8 +453,7 @@ TEST(File_Mpeg4, Lost_Frames_Are_Told)
         Dv_Frames.push_back(Dv.substr(Frame * 144000, 144000));
     for (const std::string Flags : {"frag_keyframe+empty_moov", "frag_keyframe"})
         Frames_Lost_Expect_Told<File_Mpeg4>(
-            File_Read(Media_Make(
-                "-i '" + Media_Dv_Make().native() + "' -frames:v 4 -map 0:v -c copy -movflags " + Flags, "mov")),
+            File_Read(Media_Make(Dv_Input(Media_Dv_Make()) + "-frames:v 4 -map 0:v -c copy -movflags " + Flags, "mov")),
             Dv_Frames, 12);
 }
 
@@ -545,8 +544,8 @@ TEST(File_Mpeg4, Hostile_Atoms_End)
 TEST(File_Mpeg4, Delays_Of_One_Kind_Are_Compared)
 {
     Kerulo_Internal Analysis;
-    const auto File = Media_Make("-i '" + Media_Dv_Make().native() +
-                                     "' -itsoffset 1 -f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -c:a pcm_s16le "
+    const auto File = Media_Make(Dv_Input(Media_Dv_Make()) +
+                                     "-itsoffset 1 -f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -c:a pcm_s16le "
                                      "-timecode 01:00:00:00",
         "mov");
     Analysis.Analysis_Start(Platform::Name_From_Native(File.native()));
@@ -599,8 +598,7 @@ TEST(File_Mpeg4, Media_In_Other_Files)
 TEST(File_Mpeg4, Sound_In_Another_File)
 {
     const Temporary_Folder Folder;
-    Folder.File_Make(
-        "tape.mov", File_Read(Media_Make("-i '" + Media_Dv_Make().native() + "' -map 0:v -map 0:a -c copy", "mov")));
+    Folder.File_Make("tape.mov", File_Read(Media_Make(Dv_Input(Media_Dv_Make()) + "-map 0:v -map 0:a -c copy", "mov")));
     Mov_File Movie(Dv_Frames_Spoiled(6));
     Movie.Media_Info = Mov_Alias("", "tape.mov");
     Movie.Movie_Atoms =

@@ -48,12 +48,12 @@ TEST(File_Riff_Dv_Described, Written_By_Ffmpeg)
 {
     const auto Dv = Media_Dv_Make();
     const Dv_Analysis<File_DvDif> Raw(File_Read(Dv));
-    const Dv_Analysis<File_Riff> Avi(File_Read(Media_Make("-i '" + Dv.native() + "' -c copy", "avi")));
+    const Dv_Analysis<File_Riff> Avi(File_Read(Media_Make(Dv_Input(Dv) + "-c copy", "avi")));
     EXPECT_EQ(std::ranges::count(Avi.Events, '\n'), 25);
     EXPECT_EQ(Avi.Events, Raw.Events);
 
     // Behind each frame of a movie it puts an empty chunk.
-    const auto Movie = Media_Make("-i '" + Dv.native() + "' -c copy", "mov");
+    const auto Movie = Media_Make(Dv_Input(Dv) + "-c copy", "mov");
     const auto Copy = File_Read(Media_Make("-i '" + Movie.native() + "' -c copy", "avi"));
     for (const auto* const Frames_On : {u"0", u"1"})
         for (const auto* const Speed : {u"0", u"1"})
