@@ -3,6 +3,7 @@
 #include "Window_Driver.h"
 
 #include <QAbstractItemView>
+#include <QAbstractTextDocumentLayout>
 #include <QAccessible>
 #include <QComboBox>
 #include <QDeadlineTimer>
@@ -151,6 +152,7 @@ TEST_F(GUI_Main_Test, Names_Of_Fields_Are_Not_Wrapped)
     Choose("&Options", "Internal fields");
     const QTextDocument* const Page = Window.findChild<QTextEdit*>()->document();
     EXPECT_TRUE(Page->toPlainText().contains("Format/Extensions usually used :"));
+    Page->documentLayout()->documentSize(); // Qt lays a page out when somebody asks for it
     for (QTextBlock Block = Page->begin(); Block.isValid(); Block = Block.next())
     {
         const bool Is_Name = Block.text().endsWith(" :");
