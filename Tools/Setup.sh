@@ -1,7 +1,8 @@
 # Set-up shared by run.sh and test.sh, which source it.
 
 Root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
-Packages_To_Build=(g++ cmake ninja-build qt6-base-dev libgl1-mesa-dev zlib1g-dev libtinyxml2-dev)
+# Without make the link-time optimisation of g++ uses one core.
+Packages_To_Build=(g++ make cmake ninja-build qt6-base-dev libgl1-mesa-dev zlib1g-dev libtinyxml2-dev)
 
 Give_Up()
 {
@@ -26,7 +27,7 @@ Admin_Run()
 
 Packages_Install()
 {
-    command -v dpkg-query >/dev/null || Give_Up "This needs Debian 12 or a relative of it: there is no dpkg here."
+    command -v dpkg-query >/dev/null || Give_Up "This needs Debian 12 or 13, or a relative: there is no dpkg here."
     local Package Missing=()
     for Package in "$@"; do
         dpkg-query -W -f '${db:Status-Status}\n' "$Package" 2>/dev/null | grep -qx installed || Missing+=("$Package")
