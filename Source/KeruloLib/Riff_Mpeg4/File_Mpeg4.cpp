@@ -192,7 +192,7 @@ void File_Mpeg4::Span_Header_Read()
         Damage_Note();
     else if (Is_Accepted() && Is_Spoiled && Is_Of_Movie(Code))
         Header_Damaged = true;
-    else if (!Is_Top && !Size && Is_Of_Movie(Code))
+    else if (Span_Level == 3 && !Size && Is_Of_Movie(Code))
         Completeness.Part_Lose(); // its writer failed before it was whole
     if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
     {
