@@ -66,7 +66,8 @@ private:
         std::vector<uint8_t> Stripped_Header;
 
         // Of a tape.
-        uint64_t Block_Size = 0; ///< of its last one, with the header
+        uint64_t Block_Size = 0;       ///< of its last frame, with the header
+        uint64_t Block_Size_Small = 0; ///< of the last smaller one
         size_t Frame_Size = 0;
         uint64_t Samples = 0;       ///< frames begun
         uint64_t Frames_Placed = 0; ///< those among them that have a place in the file ...
@@ -75,6 +76,7 @@ private:
         double Time = 0;         ///< of the next one, in milliseconds
         double Covered = 0;      ///< up to where those before it last
         double Begin_Last = 0;   ///< of the last block, in seconds
+        double Empty_Excess = 0; ///< that a frame lasts longer than its last empty block, in seconds
         bool Is_Damaged = false; ///< behind its last block
     };
     struct Mk_Chapter_Atom

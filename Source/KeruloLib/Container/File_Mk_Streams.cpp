@@ -58,7 +58,7 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         const double Lasts = Segment_Duration - static_cast<double>(Track.Time_First.value_or(0));
         const bool Is_Lost = Track.Is_Damaged || Completeness.Is_Cut(Input_Size);
         Dv_Length_Set(*this, Track.Pos, Track.Parser.get(),
-            Is_Lost ? Milliseconds(Lasts) / 1000 - Track.Parser->Frame_Seconds() : 0);
+            Is_Lost ? Milliseconds(Lasts) / 1000 - Track.Parser->Frame_Seconds() - Track.Empty_Excess : 0);
         if (Track.Kind == Stream_Kind::Video)
             Muxed_Streams_Merge(*this, *Track.Parser, Track.Pos);
     }

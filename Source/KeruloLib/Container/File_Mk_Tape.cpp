@@ -234,7 +234,7 @@ void File_Mk::Tape_Header_Read(std::string_view Bytes)
     Span_Length_Set(Code == Cluster ? Span_Offset : Length);
 }
 
-/// A frame that lost some bytes ends where the next element begins; a damaged size is that of the track's last block.
+/// A frame that lost some bytes ends where the next element begins; a damaged size is that of the track's last frame.
 /// 0: more must be known first.
 uint64_t File_Mk::Block_Length(std::string_view Bytes, const Element_Place& Place, bool Is_All)
 {
@@ -245,7 +245,10 @@ uint64_t File_Mk::Block_Length(std::string_view Bytes, const Element_Place& Plac
     if (Place.Length == Bytes.size() || Element_At(Next).Is != Element_Place::None)
     {
         if (Found != Tracks.end())
-            Found->second.Block_Size = Place.Length;
+        {
+            auto& Track = Found->second;
+            (Place.Length < DvDif_Frame_Smallest ? Track.Block_Size_Small : Track.Block_Size) = Place.Length;
+        }
         return Place.Length;
     }
 
@@ -265,7 +268,9 @@ uint64_t File_Mk::Block_Length(std::string_view Bytes, const Element_Place& Plac
             break;
         }
     }
-    const uint64_t Usual = Found != Tracks.end() ? Found->second.Block_Size : 0;
+    if (Found == Tracks.end() || Place.Length == Found->second.Block_Size_Small)
+        return Place.Length;
+    const uint64_t Usual = Found->second.Block_Size;
     const bool Is_Usual = Place.Length > Usual / 16 * 15 && Place.Length < Usual / 16 * 17;
     return Usual && !Is_Usual ? Usual : Place.Length;
 }
@@ -328,10 +333,18 @@ void File_Mk::Gap_Frames_Feed(Mk_Track& Track, std::optional<double> Missing)
 
 void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
 {
-    if (Size)
-        Track.Frame_Size = Size;
+    const auto Begin = [&] { return (Track.Time - Milliseconds(static_cast<double>(*Track.Time_First))) / 1000; };
+    const double Step = Begin() - std::exchange(Track.Begin_Last, Begin());
+    if (!Size)
+    {
+        const double Length = std::clamp(Step, 0.0, Track.Parser->Frame_Seconds());
+        Track.Parser->Samples_End(Begin() + Length, Length);
+        Track.Empty_Excess = Track.Parser->Frame_Seconds() - Length;
+        return;
+    }
+    Track.Frame_Size = Size;
     const bool Was_Damaged = std::exchange(Track.Is_Damaged, false) || !Gap.Is_Empty(); // before its first block too
-    if (Was_Damaged && Track.Frame_Size)
+    if (Was_Damaged)
     {
         const auto Missing = [&] { return (Track.Time - Track.Covered) / (Track.Parser->Frame_Seconds() * 1000); };
         Gap_Frames_Feed(Track, Track.Samples ? std::optional(Missing()) : std::nullopt);
@@ -343,15 +356,7 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
             Track.Time = Track.Covered;
         }
     }
-    const double Begin = (Track.Time - Milliseconds(static_cast<double>(*Track.Time_First))) / 1000;
-    const double Step = Begin - std::exchange(Track.Begin_Last, Begin);
-    if (!Size)
-    {
-        const double Length = std::min(Step, Track.Parser->Frame_Seconds());
-        Track.Parser->Samples_End(Begin + Length, Length);
-        return;
-    }
-    Track.Parser->Sample_Begin(Track.Samples++, Begin);
+    Track.Parser->Sample_Begin(Track.Samples++, Begin());
     Track.Place_Last = static_cast<double>(Span_Position());
     if (!Track.Frames_Placed++)
         Track.Place_First = Track.Place_Last;
