@@ -110,6 +110,27 @@ TEST_P(Copied_Tape, Has_Sound_Pieces)
         }
 }
 
+/// Zeros took the beginning of a frame, and the empty chunks that fill the time of the one before it.
+TEST(Copied_Tape_Damaged, Between_Two_Frames_Has_Them_All)
+{
+    const auto Tape = Media_Dv_Make();
+    const auto Avi = Media_Make(Dv_Input(Tape) + "-map 0 -c copy -r 600", "avi");
+    const auto Mkv = Media_Make("-i '" + Avi.native() + "' -map 0 -c copy", "mkv");
+    const Temporary_Folder Folder;
+    for (const auto& Copy : {Avi, Mkv})
+        for (const size_t Number : {0, 1, 12, 24})
+        {
+            auto Bytes = File_Read(Copy);
+            const auto Frame = Bytes.find(File_Read(Tape).substr(Number * 144000, 144000));
+            Bytes.replace(Frame - 400, 512, 512, '\0');
+            const auto Reports = Reports_Of(Folder.File_Make("tape" + Copy.extension().native(), Bytes));
+            const auto Place = Copy.extension().native() + " " + std::to_string(Number) + "\n" + Reports;
+            EXPECT_TRUE(Reports.starts_with("Frame Count: 25\n")) << Place;
+            EXPECT_NE(Reports.find("DIF incoherency: 1 frames"), std::string::npos) << Place;
+            EXPECT_EQ(Reports.find("Warning"), std::string::npos) << Place;
+        }
+}
+
 TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)
 {
     const Temporary_Folder Folder;

@@ -30,6 +30,7 @@ struct Riff_Stream_Record
     // Chunks met in the movie data, and chunks listed by the indexes.
     uint64_t Packet_Count = 0;
     uint64_t Packet_Size = 0;
+    uint64_t Frame_Due = 0; ///< of a tape: the chunk that the next frame should be
     uint64_t Index_Count = 0;
     uint64_t Index_Size = 0;
     uint64_t Index_First = UINT64_MAX; ///< offsets of the first and the last one, to see how streams interleave
@@ -171,6 +172,7 @@ private:
     static bool Code_Is_Index(uint64_t Code) { return Code >> 16 == 0x6978 || (Code & 0xFFFF) == 0x6978; }
 
     Riff_Stream_Record* Movi_Stream = nullptr; ///< whose chunk is being read, piece by piece
+    bool Movi_Is_Damaged = false;              ///< behind the last frame of a tape
     bool Has_Rec_Lists = false;
     uint64_t Movi_Begin = 0; ///< offset of the type of the first list with movie data
     bool Indexes_Sought = false;

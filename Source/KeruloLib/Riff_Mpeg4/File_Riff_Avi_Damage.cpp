@@ -160,6 +160,7 @@ void File_Riff::Movi_Header_Read()
         if (Chunk.Code && Offset <= 1)
             return Header_Set(Chunk.Code, Offset + Header_Minimum, Chunk.Size, 0);
         Span_Offset = 0;
+        Movi_Is_Damaged |= Offset > 1;
         if (Chunk.Code)
             return Header_Set(0, 0, Offset, 0);
         if (const auto Frame = Is_Frame_Possible ? Movi_Frame_At(Offset) : Frame_Place(); Frame.Size)

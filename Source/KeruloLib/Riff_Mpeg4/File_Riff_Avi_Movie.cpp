@@ -115,18 +115,28 @@ void File_Riff::Movi_Chunk_Read()
 
 void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
 {
-    const uint64_t Number = Stream.Packet_Count++;
+    uint64_t Number = Stream.Packet_Count++;
     if (!Stream.Parser || Is_Cut_Off)
         return;
     if (Stream.Is_Dv)
         Dv_Track_Begin(Stream.Parser.get(), Stream_Records, &Riff_Stream_Record::Pos);
+    if (Stream.Is_Dv && Payload_Left())
+    {
+        // Damage may have taken chunks that filled the time of the frame before.
+        if (std::exchange(Movi_Is_Damaged, false))
+            Number = std::max(Number, Stream.Frame_Due);
+        const double Frame_Seconds = dynamic_cast<const File_DvDif&>(*Stream.Parser).Sample_Seconds();
+        Stream.Frame_Due = Number + static_cast<uint64_t>(Frame_Seconds / Stream.Chunk_Seconds());
+        Stream.Packet_Count = Number + 1;
+    }
     const auto Begin = [&](uint64_t Sample) { return static_cast<double>(Sample) * Stream.Chunk_Seconds(); };
     if (Payload_Left())
         Stream.Parser->Sample_Begin(Number, Begin(Number));
     const uint64_t Repeated = std::ranges::equal_range(Stream.Chunks_Repeated, Span_Position()).size();
     Stream.Packet_Count += Repeated;
     if (Repeated || !Payload_Left())
-        Stream.Parser->Samples_End(Begin(Stream.Packet_Count), Begin(1));
+        Stream.Parser->Samples_End(
+            Begin(Stream.Packet_Count), Movi_Is_Damaged ? Stream.Parser->Frame_Seconds() : Begin(1));
 }
 
 /// Hands on what the buffer holds of a chunk; the rest of it comes with the next buffers.
