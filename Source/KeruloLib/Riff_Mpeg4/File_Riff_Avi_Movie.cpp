@@ -17,6 +17,11 @@ void File_Riff::Avix_Form_Read()
     Stream_Field_Set(General_Format_Profile, u"OpenDML", Field_Write::Replace);
 }
 
+double Riff_Stream_Record::Frame_Seconds() const
+{
+    return dynamic_cast<const File_DvDif&>(*Parser).Sample_Seconds();
+}
+
 // ---- Movie data
 
 /// Some capture programs write no chunk for a dropped frame: their index names the one before it again. So the frames
@@ -125,8 +130,7 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
         // Damage may have taken chunks that filled the time of the frame before.
         if (std::exchange(Movi_Is_Damaged, false))
             Number = std::max(Number, Stream.Frame_Due);
-        const double Frame_Seconds = dynamic_cast<const File_DvDif&>(*Stream.Parser).Sample_Seconds();
-        Stream.Frame_Due = Number + static_cast<uint64_t>(Frame_Seconds / Stream.Chunk_Seconds());
+        Stream.Frame_Due = Number + static_cast<uint64_t>(Stream.Frame_Seconds() / Stream.Chunk_Seconds());
         Stream.Packet_Count = Number + 1;
     }
     const auto Begin = [&](uint64_t Sample) { return static_cast<double>(Sample) * Stream.Chunk_Seconds(); };
