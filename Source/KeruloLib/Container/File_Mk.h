@@ -73,10 +73,12 @@ private:
         uint64_t Frames_Placed = 0; ///< those among them that have a place in the file ...
         double Place_First = 0;     ///< ... where their blocks begin
         double Place_Last = 0;
-        double Time = 0;         ///< of the next one, in milliseconds
-        double Covered = 0;      ///< up to where those before it last
-        double Begin_Last = 0;   ///< of the last block, in seconds
-        double Empty_Excess = 0; ///< that a frame lasts longer than its last empty block, in seconds
+        double Time = 0;       ///< of the next one, in milliseconds
+        double Covered = 0;    ///< up to where those before it last
+        double Begin_Last = 0; ///< of the last block, in seconds
+        /// That an empty block lasts which only fills the time of the frame before it, as in copies of an AVI. 0: there
+        /// are none, and each stands for a frame that was dropped.
+        double Filler_Seconds = 0;
         bool Is_Damaged = false; ///< behind its last block
     };
     struct Mk_Chapter_Atom

@@ -54,11 +54,14 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Stream_Field_Set(Track.Pos, Duration_Field, Duration, Field_Write::Replace);
         if (Track.Kind == Stream_Kind::Video && !Codec.empty())
             Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
-        // The segment lasts as long as its longest track, which tells of a tape when its end is lost.
+        // The segment lasts as long as its longest track, which tells of a tape when its end is lost. Its last block
+        // counts as a frame there, even an empty one.
         const double Lasts = Segment_Duration - static_cast<double>(Track.Time_First.value_or(0));
+        const double Frame_Seconds = Track.Parser->Frame_Seconds();
+        const double Excess = Track.Filler_Seconds > 0 ? Frame_Seconds - Track.Filler_Seconds : 0;
         const bool Is_Lost = Track.Is_Damaged || Completeness.Is_Cut(Input_Size);
-        Dv_Length_Set(*this, Track.Pos, Track.Parser.get(),
-            Is_Lost ? Milliseconds(Lasts) / 1000 - Track.Parser->Frame_Seconds() - Track.Empty_Excess : 0);
+        Dv_Length_Set(
+            *this, Track.Pos, Track.Parser.get(), Is_Lost ? Milliseconds(Lasts) / 1000 - Frame_Seconds - Excess : 0);
         if (Track.Kind == Stream_Kind::Video)
             Muxed_Streams_Merge(*this, *Track.Parser, Track.Pos);
     }

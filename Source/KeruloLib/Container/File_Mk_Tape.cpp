@@ -335,18 +335,22 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
 {
     const auto Begin = [&] { return (Track.Time - Milliseconds(static_cast<double>(*Track.Time_First))) / 1000; };
     const double Step = Begin() - std::exchange(Track.Begin_Last, Begin());
-    if (!Size)
+    const double Frame_Seconds = Track.Parser->Frame_Seconds();
+    const bool Was_Damaged = Track.Is_Damaged || !Gap.Is_Empty(); // before its first block too
+    if (!Size && !Was_Damaged && Step > 0 && Step < 0.75 * Frame_Seconds)
+        Track.Filler_Seconds = Step;
+    if (!Size && Track.Filler_Seconds > 0)
     {
-        const double Length = std::clamp(Step, 0.0, Track.Parser->Frame_Seconds());
-        Track.Parser->Samples_End(Begin() + Length, Length);
-        Track.Empty_Excess = Track.Parser->Frame_Seconds() - Length;
+        Track.Parser->Samples_End(Begin() + Track.Filler_Seconds, Track.Filler_Seconds);
         return;
     }
-    Track.Frame_Size = Size;
-    const bool Was_Damaged = std::exchange(Track.Is_Damaged, false) || !Gap.Is_Empty(); // before its first block too
-    if (Was_Damaged)
+
+    if (Size)
+        Track.Frame_Size = Size;
+    Track.Is_Damaged = false;
+    if (Was_Damaged && Track.Frame_Size)
     {
-        const auto Missing = [&] { return (Track.Time - Track.Covered) / (Track.Parser->Frame_Seconds() * 1000); };
+        const auto Missing = [&] { return (Track.Time - Track.Covered) / (Frame_Seconds * 1000); };
         Gap_Frames_Feed(Track, Track.Samples ? std::optional(Missing()) : std::nullopt);
         if (Track.Samples && Missing() < -0.5 && Time_Scale)
         {
@@ -355,6 +359,11 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
             Cluster_Time = static_cast<int64_t>(std::min(static_cast<double>(Cluster_Time) + Behind, 0x1p62));
             Track.Time = Track.Covered;
         }
+    }
+    if (!Size)
+    {
+        Track.Parser->Samples_End(Begin() + Frame_Seconds, Frame_Seconds);
+        return;
     }
     Track.Parser->Sample_Begin(Track.Samples++, Begin());
     Track.Place_Last = static_cast<double>(Span_Position());

@@ -502,7 +502,7 @@ void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
 /// which a piece of a tape may lack.
 void File_DvDif::Samples_End(double Seconds, double Length)
 {
-    if (Length > 0.75 * Frame_Seconds())
+    if (Length > 0.75 * Sample_Seconds())
         Reporter.Drops().End = Seconds;
     else if (!Is_Sampled)
         Reporter.Drops().First_Due = Seconds;
