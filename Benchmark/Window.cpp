@@ -48,7 +48,8 @@ void Open(GUI_Main& Window, const QString& Name)
 int Megabytes(const QByteArray& Field)
 {
     QFile Status("/proc/self/status");
-    Status.open(QIODevice::ReadOnly);
+    if (!Status.open(QIODevice::ReadOnly))
+        return 0;
     for (const QByteArray& Line : Status.readAll().split('\n'))
         if (Line.startsWith(Field))
             return Line.mid(Field.size()).simplified().split(' ').first().toInt() / 1024;
@@ -61,7 +62,8 @@ int main(int Argument_Count, char* Arguments[])
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication Application(Argument_Count, Arguments);
     QTemporaryFile Tape;
-    Tape.open();
+    if (!Tape.open())
+        return 1;
     const std::string Frames = Dv_Stream_Make({.Recording = true}, 500);
     Tape.write(Frames.data(), static_cast<qint64>(Frames.size()));
     Tape.flush();

@@ -35,16 +35,18 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
         {"-ac 2 -c:a libmp3lame -t 0.5", "mp3", {"avi", "wav", "mov", "mp4"}},
         {"-ac 2 -c:a mp2 -t 0.5", "mp2", {"avi", "wav", "mov"}},
         {"-ac 2 -c:a libvorbis", "oga", {"avi", "mov", "mp4"}},
-        {"-ac 2 -c:a flac -strict -2 ", "flac", {"wav", "mp4"}},
+        {"-ac 2 -c:a flac", "flac", {"wav", "mp4"}},
         {"-ac 6 -c:a dca -strict -2 -b:a 768k", "dts", {"avi", "wav", "mov", "mp4"}},
     };
     for (const auto& [Encoder, Extension, Containers] : Cases)
     {
         const auto Arguments = "-f lavfi -i sine=sample_rate=48000:duration=2 " + Encoder;
-        const auto Expected = Description(Media_Make(Arguments, Extension));
+        const auto Stream = Media_Make(Arguments, Extension);
+        const auto Expected = Description(Stream);
         EXPECT_NE(Expected.find("SamplingRate=48000"), std::string::npos) << Encoder;
         for (const auto* Container : Containers)
-            EXPECT_EQ(Description(Media_Make(Arguments, Container)), Expected) << Encoder << " in " << Container;
+            EXPECT_EQ(Description(Media_Make("-i '" + Stream.native() + "' -c copy -strict -2", Container)), Expected)
+                << Encoder << " in " << Container;
     }
 
     // AVI counts whole frames, and without pictures has no other length.

@@ -133,7 +133,7 @@ TEST(File_Mpegv, Real_Streams)
         "Format_Version=Version 2\nFormat_Profile=Main@Main\nFormat_Settings_GOP=M=3, N=12\nDuration=3000\n"
         "BitRate_Mode=VBR\nWidth=720\nHeight=576\nDisplayAspectRatio=1.778\nFrameRate=25.000\nScanType=Progressive\n"
         "BufferSize=34816\n");
-    EXPECT_EQ(Fields("720x480:rate=30000/1001", "-aspect 4:3 -flags +ildct+ilme -top 1", "m2v"),
+    EXPECT_EQ(Fields("720x480:rate=30000/1001", "-aspect 4:3 -flags +ildct+ilme -vf setfield=tff", "m2v"),
         "Format_Version=Version 2\nFormat_Profile=Main@Main\nFormat_Settings_GOP=M=3, N=12\nDuration=3003\n"
         "BitRate_Mode=VBR\nWidth=720\nHeight=480\nDisplayAspectRatio=1.333\nFrameRate=29.970\nScanType=Interlaced\n"
         "ScanOrder=TFF\nBufferSize=34816\n");

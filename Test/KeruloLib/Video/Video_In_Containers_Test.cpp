@@ -53,7 +53,7 @@ TEST(Video_In_Containers, Is_Described_As_Alone)
             "Format=MPEG-4 Visual\nFormat_Profile=Advanced Simple@L5\nFormat_Settings=BVOP / GMC3 / QPel\n"
             "Format_Settings_Matrix=Default (MPEG)\nWidth=720\nDisplayAspectRatio=1.250\nColorimetry=4:2:0\n"
             "ScanType=Progressive\n"},
-        {u"Mpeg4v", Encode("-f m4v -c:v mpeg4 -flags +ilme+ildct -top 1 -aspect 16:9", "m4v"),
+        {u"Mpeg4v", Encode("-f m4v -c:v mpeg4 -flags +ilme+ildct -vf setfield=tff -aspect 16:9", "m4v"),
             {"Format", "Format_Profile", "Format_Settings_Matrix", "Width", "DisplayAspectRatio", "FrameRate",
                 "ScanType", "ScanOrder", "Colorimetry"},
             "Format=MPEG-4 Visual\nFormat_Profile=Simple@L1\nFormat_Settings_Matrix=Default (H.263)\nWidth=720\n"
