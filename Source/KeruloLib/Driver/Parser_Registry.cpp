@@ -3,8 +3,10 @@
 //     list the source in the CMakeLists.txt there. Where tags may stand around the audio data (ID3, APE, Lyrics3),
 //     its base class is File__Tags_Helper: Tag/File__Tags_Helper.h has the steps for that.
 //  2. Add a row below, before the formats that would take its files for theirs.
-//  3. Add its name, its extensions and what else is told of it to Settings/Tables/Formats.txt.
-//  4. Test it in the folder of the same name under Test/KeruloLib, and list the test there.
+//  3. Where its data may look like sound or video, as that of images and archives does, add its signature to
+//     Framework/Known_Signatures.cpp, or else the parsers that search for their first frame may find one there.
+//  4. Add its name, its extensions and what else is told of it to Settings/Tables/Formats.txt.
+//  5. Test it in the folder of the same name under Test/KeruloLib, and list the test there.
 
 #include "KeruloLib/Driver/Parser_Registry.h"
 

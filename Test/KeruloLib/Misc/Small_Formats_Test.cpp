@@ -47,7 +47,7 @@ std::string Bmp(uint32_t Header_Size, int32_t Height, uint32_t Excess = 0)
 {
     const auto Rest = Bytes_LE(Header_Size, 4) + Bytes_LE(64, 4) + Bytes_LE(static_cast<uint32_t>(Height), 4) +
                       Bytes_LE(1, 2) + Bytes_LE(24, 2) + Bytes_LE(0, 4) + std::string(Header_Size - 20, 'x');
-    return "BM" + Bytes_LE(Rest.size() + 14 + Excess, 4) + std::string(8, '\0') + Rest;
+    return "BM" + Bytes_LE(Rest.size() + 14 + Excess, 4) + Bytes_LE(0, 4) + Bytes_LE(Header_Size + 14, 4) + Rest;
 }
 
 std::string Ico(uint32_t Second_Offset)
@@ -222,4 +222,7 @@ TEST(Small_Formats, Are_Not_Taken_For_What_They_Hold)
     EXPECT_EQ(Feed_Every_Way<Searching_Parser>("PK\3\4"s + std::string(600, 'x')), "");
     EXPECT_EQ(Feed_Every_Way<Searching_Parser>("!<arch>\n"s + std::string(600, 'x')), "");
     EXPECT_NE(Feed_Every_Way<Searching_Parser>("PK\3"s + std::string(600, 'x')), "");
+    for (const auto& Image : {"\x8AMNG"s, "\x8BJNG"s, Jpeg_2000(1), "\0\0\0\x0CjP  \r\n\x87\n"s, Bmp(124, 48, 600)})
+        EXPECT_EQ(Feed_Every_Way<Searching_Parser>(Image + std::string(600, 'x')), "") << Image;
+    EXPECT_NE(Feed_Every_Way<Searching_Parser>("BM"s + std::string(600, 'x')), "");
 }
