@@ -20,7 +20,9 @@
 ///  3. lists its elements in an Element_Table, and reads that from Span_Data_Read;
 ///  4. in each handler reads with the Buffer_ and Bits_ readers, checks Span_Is_Healthy once, then creates streams
 ///     and sets fields;
-///  5. overrides Streams_Populate or Streams_Conclude for what is only known later.
+///  5. overrides Streams_Populate or Streams_Conclude for what is only known later;
+///  6. tells Completeness where each element should end, and of the one that ends every file, so that a file that is
+///     cut off doesn't pass for whole: it reads on to there, and says Streams_Fill once it knows enough.
 ///
 /// What is found is completed in this order:
 ///  1. Streams_Populate describes the streams. Streams_Fill runs it once: when the parser or its container calls it

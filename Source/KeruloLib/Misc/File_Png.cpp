@@ -2,12 +2,17 @@
 
 const Element_Table<File_Png> File_Png::Chunks = {
     {"IHDR", &File_Png::Ihdr_Read},
+    {"IEND", &File_Png::End_Read},
+    {"MEND", &File_Png::End_Read},
 };
 
 void File_Png::File_Header_Read()
 {
     const auto Signature = Buffer_Read_Int32BE();
     Buffer_Skip_Bytes(4);
+    const bool Is_Animation = Signature == Element_Code("\x8AMNG").Value;
+    Last_Chunk = Element_Code(Is_Animation ? "MEND" : "IEND").Value;
+    Completeness.Last_Expect();
 
     if (Signature == Element_Code("\x89PNG").Value)
     {
@@ -17,12 +22,12 @@ void File_Png::File_Header_Read()
     }
     else
     {
-        const auto Format = Signature == Element_Code("\x8AMNG").Value ? u"MNG" : u"JNG";
+        const auto Format = Is_Animation ? u"MNG" : u"JNG";
         Parse_Accept();
         Stream_Create(Stream_Kind::Image);
         Stream_Field_Set(Image_Format, Format);
         Stream_Field_Set(Image_Codec, Format);
-        Parse_Finish();
+        Streams_Fill();
     }
 }
 
@@ -30,11 +35,15 @@ void File_Png::Span_Header_Read()
 {
     const auto Data_Size = Buffer_Read_Int32BE();
     Span_Code_Set(Buffer_Read_Int32BE());
-    Span_Length_Set(uint64_t{Data_Size} + 12); // length, type and checksum
+    const auto Size = uint64_t{Data_Size} + 12; // length, type and checksum
+    Completeness.Element_Begin(1, Span_Position() - Span_Offset, Size);
+    Span_Length_Set(Size);
 }
 
 void File_Png::Ihdr_Read()
 {
+    if (Is_Filled())
+        return; // one of the images in an animation
     if (Span_Left() != 13 + 4)
     {
         Span_Data_Short();
@@ -58,5 +67,13 @@ void File_Png::Ihdr_Read()
         Stream_Field_Set(Image_Format, u"LZ77");
         Stream_Field_Set(Image_Codec, u"LZ77 variant");
     }
+    Streams_Fill();
+}
+
+void File_Png::End_Read()
+{
+    if (Span_Code != Last_Chunk)
+        return;
+    Completeness.Last_Meet();
     Parse_Finish();
 }

@@ -2,7 +2,8 @@
 
 #include "KeruloLib/Framework/Element_Table.h"
 
-/// PNG images, and the MNG animations and JNG images of the same family. Reads the image header: IHDR.
+/// PNG images, and the MNG animations and JNG images of the same family. Reads the image header, IHDR, and the
+/// headers of the other chunks up to the last one, without which the file is cut off.
 class File_Png final : public File__Analyze
 {
 protected:
@@ -18,4 +19,7 @@ private:
     static const Element_Table<File_Png> Chunks;
 
     void Ihdr_Read();
+    void End_Read();
+
+    uint64_t Last_Chunk = 0;
 };

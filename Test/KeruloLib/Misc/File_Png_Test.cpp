@@ -58,3 +58,19 @@ TEST(File_Png, Takes_Nothing_From_A_Header_Of_Another_Size)
 {
     EXPECT_EQ(Feed_Every_Way<File_Png>(Png(8, 6, "x")).find("Width"), std::string::npos);
 }
+
+TEST(File_Png, Tells_That_It_Is_Cut_Off)
+{
+    const auto Image = Chunk("IHDR", std::string(13, '\1')) + Chunk("IDAT", "data") + Chunk("IEND", "");
+    for (const auto& Whole : {Png_Signature + Image, "\x8BJNG\r\n\x1A\n"s + Chunk("JDAT", "data") + Chunk("IEND", ""),
+             "\x8AMNG\r\n\x1A\n"s + Image + Image + Chunk("MEND", "")})
+    {
+        const auto Is_Cut = [](const std::string& Input) {
+            return Feed_Every_Way<File_Png>(Input).find("Read_Failure=Parts") != std::string::npos;
+        };
+        for (auto Size = Png_Signature.size(); Size < Whole.size(); Size++)
+            EXPECT_TRUE(Is_Cut(Whole.substr(0, Size))) << Whole.substr(0, Size);
+        EXPECT_FALSE(Is_Cut(Whole));
+        EXPECT_FALSE(Is_Cut(Whole + "and more"));
+    }
+}
