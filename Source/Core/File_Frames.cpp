@@ -6,14 +6,12 @@ void File_Frames::Add(Event_DvDif_Frame Event)
 {
     if (Event.Comment)
         Event.Comment = Comment_Keep(Event.Comment);
-    if (Blocks.empty() || Blocks.back().size() == Block_Frames)
-        Blocks.emplace_back().reserve(Block_Frames);
-    Blocks.back().push_back(Event);
+    Frames.push_back(Event);
 }
 
 const char* File_Frames::Comment_Keep(std::string_view Comment)
 {
-    static constexpr size_t Block_Size = 0x40000;
+    static constexpr size_t Block_Size = 4096; // many files have few comments
     // Without the empty columns at its end. The same fault often goes on for many frames.
     Comment = Comment.substr(0, Comment.find_last_not_of('\t') + 1);
     if (Comment == Comment_Last)

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <malloc.h>
+
 TEST(File_Frames, Every_Frame_Keeps_Its_Comment)
 {
     // Some faults go on for several frames, some frames have none, and one comment is very long.
@@ -26,4 +28,19 @@ TEST(File_Frames, Every_Frame_Keeps_Its_Comment)
         ASSERT_EQ(Event.RecDateTime.Seconds, Frame);
         ASSERT_EQ(Event.Comment ? std::string(Event.Comment) : "", Frame % 7 ? Comment(Frame) : "") << Frame;
     }
+}
+
+TEST(File_Frames, Short_Files_Take_Little_Memory)
+{
+    const auto Memory = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const size_t Before = Memory();
+    std::vector<File_Frames> Files(1000);
+    for (File_Frames& Frames : Files)
+        for (size_t Frame = 0; Frame < 10; Frame++)
+        {
+            Event_DvDif_Frame Event;
+            Event.Comment = "5.00%\t";
+            Frames.Add(Event);
+        }
+    EXPECT_LT(Memory() - Before, Files.size() * 10'000);
 }
