@@ -157,36 +157,3 @@ std::string Analysis_Core::File_Names_Text()
     }
     return Output;
 }
-
-/// The library's own report of every file. The statistics of the frame analysis, which the program shows in reports of
-/// its own, are cut out of the first file that has some.
-std::string Analysis_Core::Technical_Report(const char16_t* Form, std::string_view Cut_From, std::string_view Cut_To)
-{
-    const bool Form_Is_Set = *Form != u'\0';
-    if (Form_Is_Set)
-        List().Setting_Apply(u"Inform", Form);
-    std::string Output = List().Report_Build().Utf8_Encode();
-    if (Form_Is_Set)
-        List().Setting_Apply(u"Inform", u"");
-
-    const size_t Begin = Output.find(Cut_From);
-    const size_t End = Begin == std::string::npos ? Begin : Output.find(Cut_To, Begin);
-    if (End != std::string::npos)
-        Output.erase(Begin, End - Begin);
-    return Output;
-}
-
-std::string Analysis_Core::Technical_Text()
-{
-    return Technical_Report(u"", "Errors_Stats_Begin", "\r\n\r\n");
-}
-
-std::string Analysis_Core::Technical_Html()
-{
-    return Technical_Report(u"HTML", "  <tr>\r\n    <td><i>Errors_Stats_Begin :</i></td>", "</table>");
-}
-
-std::string Analysis_Core::Technical_Xml()
-{
-    return Technical_Report(u"XML", "<Errors_Stats_Begin>", "</track>");
-}

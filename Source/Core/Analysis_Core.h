@@ -43,7 +43,7 @@ public:
     std::string Xml_Report_Text();
     std::string Xmeml_Text(int Version); ///< 3, 4 or 5
     std::string Technical_Text();
-    std::string Technical_Html();
+    std::string Technical_Html(); ///< a page for the window: the others tell of every file in full
     std::string Technical_Xml();
 
     bool Show_Header = false;

@@ -57,3 +57,8 @@ Text_String KeruloList_Handle::Report_Build() const
 {
     return Driver->Report_Build();
 }
+
+Text_String KeruloList_Handle::Report_Build(size_t File) const
+{
+    return Driver->Report_Build(File);
+}

@@ -30,6 +30,7 @@ public:
     Text_String Setting_Apply(const Text_String& Key, const Text_String& Value);
     Text_String Field_By_Name(size_t File, Stream_Kind Kind, size_t Pos, const Text_String& Name) const;
     Text_String Report_Build() const; ///< of every file
+    Text_String Report_Build(size_t File) const;
 
 private:
     std::unique_ptr<KeruloList_Internal> Driver;

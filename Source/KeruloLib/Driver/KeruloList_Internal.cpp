@@ -207,6 +207,13 @@ Text_String KeruloList_Internal::Report_Build() const
     return Reports_Join(Reports);
 }
 
+Text_String KeruloList_Internal::Report_Build(size_t File) const
+{
+    const Section_Lock_Scope Scope(List_Lock);
+    auto* const Analysis = Described_File(File);
+    return Analysis ? Analysis->Report_Build() : Text_String();
+}
+
 Text_String KeruloList_Internal::Setting_Apply(const Text_String& Key, const Text_String& Value)
 {
     const Section_Lock_Scope Scope(List_Lock);
