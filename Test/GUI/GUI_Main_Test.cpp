@@ -94,7 +94,10 @@ TEST_F(GUI_Main_Test, Every_View_Tells_The_Faults)
     for (const int Tab : {4, 5, 6})
         EXPECT_TRUE(Has(View_Text(Tab), "video error concealment")) << Tab;
     Tabs()->setCurrentIndex(7);
-    EXPECT_TRUE(Window.findChild<QTextEdit*>()->toPlainText().contains("Sound.dv"));
+    const auto* const Page = Window.findChild<QTextEdit*>();
+    EXPECT_TRUE(Page->toPlainText().contains("Sound.dv"));
+    Tabs()->setCurrentIndex(0);
+    EXPECT_TRUE(Page->document()->isEmpty()); // it would take much memory
 }
 
 TEST_F(GUI_Main_Test, The_Frame_Table_Stands_Under_The_Warnings_Of_Its_File)

@@ -75,7 +75,9 @@ GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
 
 bool GUI_Main_Kerulo::event(QEvent* Event)
 {
-    if (Is_Hiding(*Event) || Event->type() == View_Event_Rewind)
+    if (Is_Hiding(*Event))
+        clear();
+    if (Event->type() == View_Event_Rewind)
         Scroll_Set(*this, {});
     if (Event->type() != View_Event_Refresh)
         return QTextEdit::event(Event);
@@ -84,7 +86,9 @@ bool GUI_Main_Kerulo::event(QEvent* Event)
     constexpr int Padding = 4;
     const int Width = std::min(qCeil(Name_Width_Longest(Html, font())) + Padding, viewport()->width() / 2);
     const QPoint Scroll = Scroll_Read(*this);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else a long table is laid out without the bar first
     setHtml(Html.replace("<td width=\"150\">", QString("<td width=\"%1\">").arg(Width)));
+    setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     Scroll_Set(*this, Scroll);
     Event->accept();
     return true;
