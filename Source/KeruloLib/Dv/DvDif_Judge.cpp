@@ -130,8 +130,8 @@ Text_String DvDif_Judge::Blocks_Lost_Check(const DvDif_Frame_Record& Frame)
     uint64_t Lost = Frame.Null_Blocks;
     if (Frame.Has_Data || !Frame.Blocks)
         Lost += Usual - std::min(Usual, Frame.Blocks - Frame.Repeated_Blocks);
-    if (!Lost && Frame.Has_Gap)
-        Lost = 1; // bytes were added between two blocks
+    if (!Lost && (Frame.Has_Gap || Frame.Blocks > Usual))
+        Lost = 1; // something was added, and what is behind it isn't where it should be
     return Lost ? Text_String::Number_Make(Lost) + u" NULL DIFs" : u"";
 }
 

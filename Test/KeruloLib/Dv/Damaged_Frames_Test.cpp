@@ -118,6 +118,8 @@ const Damage Damages[] = {
     {"Bytes_Added_Between_Sequences",
         In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.insert(5 * Sequence_Size, std::string(99, '\x55')); }),
         "5 1 NULL DIFs\n"},
+    {"Packet_Twice", In_Frame(5, [](Dv_Frame& Frame) { Frame.Bytes.insert(30240, Frame.Bytes, 30240, 480); }),
+        "5 1 NULL DIFs\n"},
     {"Foreign_Frames",
         [](size_t Number, Dv_Frame& Frame) {
             if (Number == 5 || Number == 6)
