@@ -1,4 +1,5 @@
 #include "KeruloLib/Container/File_Mk.h"
+#include "KeruloLib/Dv/DvDif_Drop_Judge.h"
 #include "KeruloLib/Dv/DvDif_Layout.h"
 #include "KeruloLib/Framework/Known_Signatures.h"
 
@@ -337,7 +338,7 @@ void File_Mk::Tape_Sample_Begin(Mk_Track& Track, size_t Size)
     const double Step = Begin() - std::exchange(Track.Begin_Last, Begin());
     const double Frame_Seconds = Track.Parser->Frame_Seconds();
     const bool Was_Damaged = Track.Is_Damaged || !Gap.Is_Empty(); // before its first block too
-    if (!Size && !Was_Damaged && Step > 0 && Step < 0.75 * Frame_Seconds)
+    if (!Size && !Was_Damaged && Step > 0 && DvDif_Sample_Is_Filler(Step, Frame_Seconds))
         Track.Filler_Seconds = Step;
     if (!Size && Track.Filler_Seconds > 0)
     {

@@ -9,6 +9,12 @@ struct DvDif_Sample_Steps
     double Mean = 0;
 };
 
+/// An empty sample that is shorter than a frame stands for no dropped one: it fills the time of the frame before it.
+constexpr bool DvDif_Sample_Is_Filler(double Seconds, double Frame_Seconds)
+{
+    return Seconds < 0.75 * Frame_Seconds;
+}
+
 /// Tells the frames that the capture dropped, by when the frames around them begin.
 ///
 /// A tape knows how long its frames last, so each one is due when those before it are over. Every container rounds the

@@ -498,11 +498,11 @@ void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
     Reporter.Drops().Longest = Input_Size / Frame_Size_Least; // a gap that is longer than any tape here is damage
 }
 
-/// The sample stands for a frame that was dropped, unless it is shorter. Then it fills the time of the frame before it,
-/// which a piece of a tape may lack.
+/// The sample stands for a frame that was dropped, or it fills the time of the one before it, which a piece of a tape
+/// may lack.
 void File_DvDif::Samples_End(double Seconds, double Length)
 {
-    if (Length > 0.75 * Sample_Seconds())
+    if (!DvDif_Sample_Is_Filler(Length, Sample_Seconds()))
         Reporter.Drops().End = Seconds;
     else if (!Is_Sampled)
         Reporter.Drops().First_Due = Seconds;
