@@ -195,14 +195,7 @@ void File_Mpeg4::Span_Header_Read()
     else if (Span_Level == 3 && !Size && Is_Of_Movie(Code))
         Completeness.Part_Lose(); // its writer failed before it was whole
     if (Is_Top && Code == Element_Code("mdat").Value && Samples_Known())
-    {
-        // The tables tell better than a size that may never have been written.
-        Samples_Map();
-        const auto End = Sample_Map.Highest_End();
-        const auto Begin = Span_Position() - Span_Offset;
-        if (Dv_Sought || !End || End <= Begin || End - Begin > Length)
-            Length = Unknown;
-    }
+        Length = Media_Length(Span_Position() - Span_Offset, Length);
 
     constexpr Element_Code Beginnings[] = {"free", "pnot", "skip", "wide"}; // older than the file type
     if (std::ranges::count(Beginnings, Code, &Element_Code::Value))

@@ -138,7 +138,8 @@ private:
     void Media_Data_Start();
     void Dv_Guess();
     bool Track_Data_Begin(const Track_Record& Track, bool Is_Listed = true);
-    void Samples_Map();
+    uint64_t Media_Length(uint64_t Begin, uint64_t Length);
+    void Samples_Map(uint64_t Media_End = Unknown);
     void Tape_Conclude(Track_Record& Track);
     void Sample_Header_Read();
     void Sample_Read();
@@ -162,6 +163,7 @@ private:
 
     Mpeg4_Sample_Map Sample_Map;
     bool Samples_Mapped = false;
+    uint64_t Listed_End = 0; ///< where the last sample of all tracks ends, by their tables
     bool Header_Met = false; ///< what the media data holds is told
     bool Media_Met = false;
     bool Movie_Sought = false; ///< the movie header wasn't found where it should be

@@ -106,8 +106,22 @@ bool File_Mpeg4::Track_Data_Begin(const Track_Record& Track, bool Is_Listed)
     return Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), Place, Is_Listed);
 }
 
-/// Once all headers were read: the tables of the tracks become the map of the samples to read.
-void File_Mpeg4::Samples_Map()
+/// Of the atom. The tables tell better than a size that may never have been written.
+uint64_t File_Mpeg4::Media_Length(uint64_t Begin, uint64_t Length)
+{
+    Samples_Map(Length > Unknown - Begin ? Unknown : Begin + Length);
+    // GStreamer can bring the movie header up to date from time to time, and write that size last: one that was killed
+    // had gone on behind the samples listed. Half a frame shows it, since the sound is counted too long.
+    const auto Known_End = std::max(Listed_End, Headers_End);
+    if (Length == Unknown && Listed_End && Input_Size - std::min(Input_Size, Known_End) > DvDif_Frame_Smallest / 2)
+        Completeness.Part_Lose();
+    const auto End = Sample_Map.Highest_End();
+    return Dv_Sought || !End || End <= Begin || End - Begin > Length ? Unknown : Length;
+}
+
+/// Once all headers were read: the tables of the tracks become the map of the samples to read. Media_End is where the
+/// media data ends by its own size.
+void File_Mpeg4::Samples_Map(uint64_t Media_End)
 {
     if (std::exchange(Samples_Mapped, true))
         return;
@@ -119,7 +133,9 @@ void File_Mpeg4::Samples_Map()
         if (!Track.File_Name.empty())
             continue;
         auto Table = std::exchange(Track.Samples, {});
-        Completeness.Reach_Tell(Mpeg4_Sample_Map::Last_End(Table));
+        Listed_End = std::max(Listed_End, Mpeg4_Sample_Map::Last_End(Table, Media_End));
+        if (Mpeg4_Sample_Table::Range_Of(Table.Sizes).Largest == 1)
+            Listed_End = std::max(Listed_End, Input_Size); // sound that counts samples in place of bytes may end there
         if (!Track.Parser)
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());
@@ -140,7 +156,8 @@ void File_Mpeg4::Samples_Map()
         Sample_Map.Track_Add(Id, std::move(Table), Dv ? DvDif_System::Block_Size : 1);
     }
     Sample_Map.Begin(Input_Size);
-    Completeness.Reach_Tell(Sample_Map.Highest_End());
+    Listed_End = std::max(Listed_End, Sample_Map.Highest_End());
+    Completeness.Reach_Tell(Listed_End);
 }
 
 /// Samples without data at the end of a track are frames that were dropped, unless the file ends before them.

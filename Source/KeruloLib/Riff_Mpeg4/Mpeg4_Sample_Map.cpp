@@ -198,7 +198,7 @@ bool Mpeg4_Sample_Map::Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_
     return true;
 }
 
-uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table)
+uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table, uint64_t Media_End)
 {
     if (Table.Chunk_Offsets.empty())
         return 0;
@@ -208,7 +208,10 @@ uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table)
     Track_Position Track = {.Table = Table};
     while (Track.Chunk_Enter())
         Track.Samples_Pass(Track.Samples_Left);
-    return std::max(Least, Track.Offset);
+    // GStreamer counts as many samples for every frame, though one may have 1.4 % less (IEC 61834-2).
+    const uint64_t Chunk_Size = Track.Offset - std::min(Track.Offset, Least);
+    const bool Is_Miscounted = Track.Offset > Media_End && Track.Offset - Media_End <= Chunk_Size / 70;
+    return std::max(Least, Is_Miscounted ? Media_End : Track.Offset);
 }
 
 void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample)
