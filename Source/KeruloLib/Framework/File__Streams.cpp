@@ -221,6 +221,13 @@ void File__Streams::Stream_Field_Set_Named(
     Field_Count_Update(Place);
 }
 
+void File__Streams::Stream_Finding_Set(Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write)
+{
+    Stream_Field_Set_Named(Place, Found.Name, Value, Write);
+    if (Found.Is_Hidden)
+        Extra_Field_Flags_Set(Place, Found.Name, u"N NT");
+}
+
 void File__Streams::Extra_Field_Set(
     Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
@@ -249,7 +256,7 @@ void File__Streams::Extra_Field_Set(
     Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Extra_Flags;
 }
 
-void File__Streams::Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags)
+void File__Streams::Extra_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags)
 {
     if (!Stream_Exists(Place))
         return;

@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Framework/File_Completeness.h"
 #include "KeruloLib/Framework/File__Base.h"
+#include "KeruloLib/Framework/Finding.h"
 
 class Nested_Analysis;
 
@@ -32,8 +33,9 @@ public:
     /// By name: a standard field, or else an extra field of the stream.
     void Stream_Field_Set_Named(Stream_Place Place, std::u16string_view Name, const Field_Value& Value,
         Field_Write Write = Field_Write::Append);
-    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
-    void Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
+    /// What the library found out and no standard field tells.
+    void Stream_Finding_Set(
+        Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write = Field_Write::Append);
 
     const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the last stream of its kind
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
@@ -78,6 +80,8 @@ private:
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
     void Extra_Field_Set(Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write);
+    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
+    void Extra_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
     void Field_Count_Update(Stream_Place Place);
     void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);
     void General_Input_Describe(size_t Pos);
