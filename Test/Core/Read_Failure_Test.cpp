@@ -491,4 +491,19 @@ TEST(Read_Failure, Leaves_A_File_Its_Name)
     for (const Text_String& Name : {Folder.Path("pipe.dv"), Text_String(u"http://host/tape.dv")})
         EXPECT_EQ(Summary_Of(Name), "This file could not be read: " + Name.Utf8_Encode() + "\n");
 }
+
+TEST(Read_Failure, Is_Not_Told_By_Tags)
+{
+    const auto Tape = Media_Dv_Make();
+    const std::string Tags = "-metadata Read_Failure=All -metadata CompleteName=/x/Tape_1.mov ";
+    for (const std::string Flags : {"use_metadata_tags", "faststart"})
+    {
+        const auto Movie = Media_Make(Dv_Input(Tape) + "-c copy " + Tags + "-movflags " + Flags, "mov");
+        const auto Name = Platform::Name_From_Native(Movie.native());
+        EXPECT_EQ(Summary_Of_All_Reports(Name), Summary_Of(Platform::Name_From_Native(Tape.native())));
+        Analysis_Core Core;
+        Core.List().Names_Add(Name);
+        EXPECT_EQ(Core.File_Names_Text(), Name.Utf8_Encode() + "\n");
+    }
+}
 }

@@ -61,6 +61,7 @@ private:
     void Script_Text(const std::string& Key, Text_String Text);
     void Script_Date(const std::string& Key, double Milliseconds);
     void Meta_Field_Set(Stream_Kind Kind, std::u16string_view Name, const Field_Value& Value);
+    void Meta_Tag_Set(std::u16string_view Name, const Field_Value& Value);
 
     Track Video;
     Track Audio;

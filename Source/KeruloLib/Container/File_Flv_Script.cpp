@@ -99,10 +99,10 @@ void File_Flv::Script_Value(const std::string& Key, size_t Depth)
         break;
     case Movie_Clip:
         if (const auto Text = Buffer_Read_Text_Local(Buffer_Read_Int16BE()); Text != u"unknown")
-            Meta_Field_Set(Stream_Kind::General, Text_String::Utf8_Make(Key), Text);
+            Meta_Tag_Set(Text_String::Utf8_Make(Key), Text);
         break;
     case Reference:
-        Meta_Field_Set(Stream_Kind::General, Text_String::Utf8_Make(Key), Buffer_Read_Int16BE());
+        Meta_Tag_Set(Text_String::Utf8_Make(Key), Buffer_Read_Int16BE());
         break;
     case Ecma_Array:
         Buffer_Skip_Bytes(4); // the count, which is often wrong
@@ -150,9 +150,15 @@ void File_Flv::Script_Properties(const std::string& Prefix, size_t Depth)
 
 void File_Flv::Meta_Field_Set(Stream_Kind Kind, std::u16string_view Name, const Field_Value& Value)
 {
-    if (!Span_Is_Healthy() || Name.empty() || !Stream_Count_Query(Kind) || !Tag_Is_Wanted())
+    if (!Span_Is_Healthy() || !Stream_Count_Query(Kind) || !Tag_Is_Wanted())
         return;
     Stream_Field_Set_Named({Kind, 0}, Name, Value);
+}
+
+void File_Flv::Meta_Tag_Set(std::u16string_view Name, const Field_Value& Value)
+{
+    if (Span_Is_Healthy() && !Name.empty() && Tag_Is_Wanted())
+        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value);
 }
 
 void File_Flv::Script_Number(const std::string& Key, double Value)
@@ -184,13 +190,13 @@ void File_Flv::Script_Number(const std::string& Key, double Value)
             Meta_Field_Set(Row->Kind, Row->Field, Text_String::Number_Make(Value * Row->Factor, 0));
     }
     else if (Key != "videocodecid" && !Is_Among(Numbers_Ignored, Key))
-        Meta_Field_Set(Stream_Kind::General, Text_String::Utf8_Make(Key), Value);
+        Meta_Tag_Set(Text_String::Utf8_Make(Key), Value);
 }
 
 void File_Flv::Script_Flag(const std::string& Key, bool Value)
 {
     if (!Is_Among(Flags_Ignored, Key))
-        Meta_Field_Set(Stream_Kind::General, Text_String::Utf8_Make(Key), Value ? u"Yes" : u"No");
+        Meta_Tag_Set(Text_String::Utf8_Make(Key), Value ? u"Yes" : u"No");
 }
 
 void File_Flv::Script_Text(const std::string& Key, Text_String Text)
@@ -207,7 +213,7 @@ void File_Flv::Script_Text(const std::string& Key, Text_String Text)
         Name = u"Encoded_Date";
         Text.Date_Text8_Assign(Text.Utf8_Encode().c_str());
     }
-    Meta_Field_Set(Stream_Kind::General, Name.empty() ? Text_String::Utf8_Make(Key) : Text_String(Name), Text);
+    Meta_Tag_Set(Name.empty() ? Text_String::Utf8_Make(Key) : Text_String(Name), Text);
 }
 
 void File_Flv::Script_Date(const std::string& Key, double Milliseconds)
@@ -215,6 +221,5 @@ void File_Flv::Script_Date(const std::string& Key, double Milliseconds)
     if (!(Milliseconds > 0 && Milliseconds / 1000 < UINT32_MAX))
         return;
     const auto Date = Text_String::Date_Sec1970_Make(static_cast<uint32_t>(Milliseconds / 1000));
-    Meta_Field_Set(
-        Stream_Kind::General, Key == "metadatadate" ? Text_String(u"Tagged_Date") : Text_String::Utf8_Make(Key), Date);
+    Meta_Tag_Set(Key == "metadatadate" ? Text_String(u"Tagged_Date") : Text_String::Utf8_Make(Key), Date);
 }

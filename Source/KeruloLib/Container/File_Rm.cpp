@@ -286,7 +286,7 @@ void File_Rm::Metadata_Property(const Text_String& Path, size_t Depth)
     const Text_String Own_Path = Path.empty() ? Name : Text_String(Path + u"/" + Name);
     if (!Value.empty() && Own_Path != u"Track/Comments/DataSize" && Own_Path != u"Track/Comments/MimeType" &&
         Tag_Is_Wanted())
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Own_Path, Value);
+        Stream_Tag_Set({Stream_Kind::General, 0}, Own_Path, Value);
     Buffer_Skip_Bytes(uint64_t{Children} * 8); // where they stand
     for (uint32_t Child = 0; Child < Children && Span_Left() && Span_Is_Healthy(); Child++)
         Metadata_Property(Own_Path, Depth + 1);

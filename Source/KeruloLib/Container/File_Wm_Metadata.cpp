@@ -1,5 +1,4 @@
 #include "KeruloLib/Container/File_Wm.h"
-#include "KeruloLib/Tag/Tag_Name.h"
 
 #include <algorithm>
 
@@ -196,8 +195,8 @@ void File_Wm::Tag_Set(const Text_String& Name, const Tag_Value& Value)
         if (!Text.starts_with(u';'))
             Stream_Field_Set(General_UniqueID, Id);
     }
-    else if (Tag_Name_Is_Free(Name))
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Text);
+    else
+        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Text);
 }
 
 /// The same for single streams.

@@ -230,8 +230,7 @@ void File_Wm::Stream_Conclude(Stream& Concluded)
     };
 
     for (const auto& [Name, Value] : Concluded.Tags)
-        if (Library_Settings::Get().Field_Find(Kind, Name) == Text_None)
-            Set(Name, Value);
+        Stream_Tag_Set({Kind, Pos}, Name, Value, Replace);
     for (const auto& [Name, Value] : Concluded.Items)
         Set(Name, Value);
     const uint16_t Codec_Type = Kind == Stream_Kind::Video ? 1 : Kind == Stream_Kind::Audio ? 2 : 0;

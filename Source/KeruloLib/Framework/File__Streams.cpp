@@ -19,7 +19,7 @@ constexpr Field_Ref Shared_Field(Stream_Kind Kind, General_Field Field)
     return {Kind, static_cast<size_t>(Field)};
 }
 
-bool Lines_Hold(const Text_String& Text)
+bool Lines_Hold(std::u16string_view Text)
 {
     return std::ranges::any_of(Text, [](char16_t Char) { return Char == '\r' || Char == '\n'; });
 }
@@ -47,6 +47,22 @@ size_t Derived_Count(Field_Ref Field)
     if (Measure == u" ms")
         return 4;
     return Measure.empty() ? 0 : 1;
+}
+
+/// Whether a tag may fill the field of that name. The General table begins with what the library tells of the file;
+/// what describes the content follows.
+bool Tag_Name_Is_Free(Stream_Kind Kind, std::u16string_view Name)
+{
+    if (Lines_Hold(Name) || Finding::Is_Named(Kind, Name)) // a line of its own could say anything
+        return false;
+    auto& Library = Library_Settings::Get();
+    const auto Row = Library.Field_Find(Stream_Kind::General, Name);
+    if (Row < static_cast<size_t>(General_Album_ReplayGain_Gain))
+        return false;
+    if (Kind != Stream_Kind::General)
+        return Library.Field_Find(Kind, Name) == Text_None;
+    return Row < static_cast<size_t>(General_File_Created_Date) ||
+           Row > static_cast<size_t>(General_File_Modified_Date_Local);
 }
 
 /// An address without the password that stands before its host.
@@ -219,6 +235,13 @@ void File__Streams::Stream_Field_Set_Named(
         return Stream_Field_Set(Place.Pos, {Place.Kind, Index}, Value, Write);
     Extra_Field_Set(Place, Name, Value.Text, Write);
     Field_Count_Update(Place);
+}
+
+void File__Streams::Stream_Tag_Set(
+    Stream_Place Place, std::u16string_view Name, const Field_Value& Value, Field_Write Write)
+{
+    if (Stream_Exists(Place) && Tag_Name_Is_Free(Place.Kind, Name))
+        Stream_Field_Set_Named(Place, Name, Value, Write);
 }
 
 void File__Streams::Stream_Finding_Set(Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write)

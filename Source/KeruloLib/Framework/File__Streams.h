@@ -33,6 +33,10 @@ public:
     /// By name: a standard field, or else an extra field of the stream.
     void Stream_Field_Set_Named(Stream_Place Place, std::u16string_view Name, const Field_Value& Value,
         Field_Write Write = Field_Write::Append);
+    /// By a name that the file itself gives. Only a stream that exists takes it, and no field that tells what the
+    /// library found out: a tag can't speak for the file.
+    void Stream_Tag_Set(Stream_Place Place, std::u16string_view Name, const Field_Value& Value,
+        Field_Write Write = Field_Write::Append);
     /// What the library found out and no standard field tells.
     void Stream_Finding_Set(
         Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write = Field_Write::Append);

@@ -7,7 +7,7 @@
 #include <span>
 
 /// The name of a field outside the tables, by which the library tells what it found out itself. Only a name that is
-/// listed here compiles.
+/// listed here compiles, and no tag can fill a field of that name.
 class Finding
 {
 public:
@@ -18,6 +18,14 @@ public:
     {
         if (!Is_Hidden && !Is_Among(Shown, Name))
             throw "a finding that isn't listed";
+    }
+
+    /// A tag of the whole file may have the name of what its streams show, such as "Source". The program cuts reports
+    /// where a name begins like those of the statistics.
+    static constexpr bool Is_Named(Stream_Kind Kind, std::u16string_view Field)
+    {
+        return Field.starts_with(u"Errors_Stats") || Is_Among(Hidden, Field) ||
+               (Kind != Stream_Kind::General && Is_Among(Shown, Field));
     }
 
     std::u16string_view Name;

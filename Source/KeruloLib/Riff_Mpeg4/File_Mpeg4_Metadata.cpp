@@ -168,5 +168,5 @@ void File_Mpeg4::Meta_Key_Value_Set(const Text_String& Key, const Text_String& V
 void File_Mpeg4::General_Field_Set(const Text_String& Name, const Text_String& Value)
 {
     if (!Name.empty() && !Value.empty())
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value, Replace);
+        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value, Replace);
 }

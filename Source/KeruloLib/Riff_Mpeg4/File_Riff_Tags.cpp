@@ -93,7 +93,7 @@ Text_String Junk_Writer(const std::string& Payload)
 void File_Riff::General_Field_Add(std::u16string_view Name, const Text_String& Value)
 {
     if (!Value.empty())
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value, Field_Write::Replace);
+        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value, Field_Write::Replace);
 }
 
 void File_Riff::Info_Tag_Read()

@@ -1,7 +1,5 @@
 #include "KeruloLib/Tag/File_ApeTag.h"
 
-#include "KeruloLib/Tag/Tag_Name.h"
-
 #include <algorithm>
 
 namespace
@@ -113,8 +111,8 @@ void File_ApeTag::Item_Set(const Text_String& Value)
     else if (Item_Key == u"REPLAYGAIN_TRACK_PEAK")
         Stream_Field_Set(
             0, Audio_ReplayGain_Peak, Text_String::Number_Make(Value.Float64_Parse(), 6), Field_Write::Replace);
-    else if (Tag_Name_Is_Free(Item_Key))
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Item_Key, Value);
+    else
+        Stream_Tag_Set({Stream_Kind::General, 0}, Item_Key, Value);
 }
 
 /// "3/12" is the third of twelve.

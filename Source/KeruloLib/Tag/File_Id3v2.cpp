@@ -1,7 +1,6 @@
 #include "KeruloLib/Tag/File_Id3v2.h"
 
 #include "KeruloLib/Tag/Picture_Role.h"
-#include "KeruloLib/Tag/Tag_Name.h"
 
 #include <algorithm>
 
@@ -447,8 +446,8 @@ void File_Id3v2::Value_Set(const Text_String& Value)
 /// The file itself names the field.
 void File_Id3v2::Described_Set(const Text_String& Description, const Text_String& Value)
 {
-    if (!Value.empty() && Tag_Name_Is_Free(Description) && Tag_Is_Wanted())
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Description, Value);
+    if (!Value.empty() && Tag_Is_Wanted())
+        Stream_Tag_Set({Stream_Kind::General, 0}, Description, Value);
 }
 
 // ---- Frames

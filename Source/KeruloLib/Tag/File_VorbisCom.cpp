@@ -2,7 +2,6 @@
 
 #include "KeruloLib/Framework/Channel_Mask.h"
 #include "KeruloLib/Tag/Picture_Role.h"
-#include "KeruloLib/Tag/Tag_Name.h"
 
 #include <algorithm>
 
@@ -251,8 +250,8 @@ void File_VorbisCom::Comment_Set(const Text_String& Name, const Text_String& Val
         Cover_Set(Key, Value);
     else if (Key.starts_with(u"CHAPTER"))
         Chapter_Set(Key, Value);
-    else if (Tag_Name_Is_Free(Name) && Tag_Is_Wanted())
-        Stream_Field_Set_Named({Stream_Kind::General, 0}, Name, Value);
+    else if (Tag_Is_Wanted())
+        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value);
 }
 
 bool File_VorbisCom::Comment_Known(const Text_String& Key, const Text_String& Value)
@@ -311,6 +310,6 @@ void File_VorbisCom::Chapter_Set(const Text_String& Key, const Text_String& Valu
     if (Key.find(u"NAME") == Text_None)
         Chapter_Time = Value;
     else if (Tag_Is_Wanted())
-        Stream_Field_Set_Named({Stream_Kind::Menu, 0}, Chapter_Time, Value);
+        Stream_Tag_Set({Stream_Kind::Menu, 0}, Chapter_Time, Value);
     Edge_Set(Menu_Chapters_Pos_End);
 }

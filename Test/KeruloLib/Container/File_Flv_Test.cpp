@@ -64,11 +64,12 @@ TEST(File_Flv, Reads_The_Metadata)
             Value += "\12\0\0\0\1"s; // an array that holds one value
         return Value;
     };
-    const auto Values = Number("framerate", 29.97) + Number("filesize", -1e300) +
-                        "\0\4cues\10\0\0\0\0"s + // its count is wrong
-                        Number("start", 1) + "\0\0\11"s + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond"s;
+    const auto Values =
+        Number("framerate", 29.97) + Number("filesize", -1e300) + "\0\4cues\10\0\0\0\0"s + // its count is wrong
+        Number("start", 1) + "\0\0\11"s + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond\0\6Format\2\0\4none"s;
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\10\0\0\0\4"s + Values + "\0\0\11"s))),
-        {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A"});
+        {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A",
+            "General 0 Format=Flash Video"});
     // A count that the tag can't hold, and values within values without end.
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\12\xFF\xFF\xFF\xFF\5"s) + Script(Nested(10000)))),
         {"Video 0 Width=352"});

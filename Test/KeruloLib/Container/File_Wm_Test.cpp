@@ -198,12 +198,14 @@ TEST(File_Wm, Reads_Tags)
     };
     const auto Found = Feed_Every_Way<File_Wm>(
         Wm(Extension(Object(Guid(0xC5F8CBEA, 0x5BAF, 0x4877),
-               Bytes_LE(5, 2) + Metadata("AspectRatioX", 3, Bytes_LE(4, 4)) +
+               Bytes_LE(7, 2) + Metadata("AspectRatioX", 3, Bytes_LE(4, 4)) +
                    Metadata("AspectRatioY", 3, Bytes_LE(3, 4)) + Metadata("IsVBR", 2, Bytes_LE(1, 2)) +
-                   Metadata("DeviceConformanceTemplate", 0, Wide("MP@ML")) + Metadata("Width", 3, Bytes_LE(9, 4)))) +
+                   Metadata("DeviceConformanceTemplate", 0, Wide("MP@ML")) + Metadata("Width", 3, Bytes_LE(9, 4)) +
+                   Metadata("FrameCount_Speed", 3, Bytes_LE(90000, 4)) + Metadata("Reel", 3, Bytes_LE(7, 4)))) +
             Stream_Properties(Video, 1, Bitmap("WMV1"))));
     Lines_Expect(Found, {"Video 0 PixelAspectRatio=1.333", "Video 0 BitRate_Mode=VBR", "Video 0 Format_Profile=MP@ML",
-                            "Video 0 Width=320"});
+                            "Video 0 Width=320", "Video 0 Reel=7"});
+    EXPECT_EQ(Found.find("FrameCount_Speed"), std::string::npos) << Found;
 }
 
 /// Frames of DV are spread over many packets.

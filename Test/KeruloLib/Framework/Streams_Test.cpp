@@ -327,6 +327,42 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
     EXPECT_EQ(Parser.Text(0, General_EPG_Positions_End), "D");
 }
 
+TEST(Streams, Tags_Fill_What_The_Library_Does_Not_Tell)
+{
+    const struct
+    {
+        Stream_Kind Kind;
+        std::vector<std::u16string_view> Free;
+        std::vector<std::u16string_view> Taken;
+    } Cases[] = {
+        {Stream_Kind::General,
+            {u"Title", u"Performer", u"Recorded_Date", u"Archival_Location", u"Comment", u"Camera_Operator",
+                u"Language", u"Source", u"DURATION", u"Standard"},
+            {u"", u"CompleteName", u"FileSize", u"Format", u"Duration", u"File_Modified_Date", u"Read_Failure",
+                u"FrameCount_Speed", u"Errors_Stats_Begin ", u"Reel : 7\nComplete name"}},
+        {Stream_Kind::Video, {u"Reel", u"Camera_Operator"},
+            {u"CompleteName", u"Width", u"Title", u"Read_Failure", u"FrameCount_Speed", u"Errors_Stats_End_05",
+                u"Source_Info"}},
+        {Stream_Kind::Menu, {u"00:00:00.000"}, {u"Format", u"ServiceName", u"FrameCount_Speed"}},
+    };
+    for (const auto& [Kind, Free, Taken] : Cases)
+    {
+        Parser Parser;
+        Parser.Stream_Tag_Set({Stream_Kind::Video, 0}, u"Too early", u"x");
+        if (Kind != Stream_Kind::General)
+            Parser.Stream_Create(Kind);
+        const auto Before = Parser.Report(Kind, 0);
+        for (const auto Name : Taken)
+            Parser.Stream_Tag_Set({Kind, 0}, Name, u"x", Replace);
+        EXPECT_EQ(Parser.Report(Kind, 0), Before);
+        for (const auto Name : Free)
+        {
+            Parser.Stream_Tag_Set({Kind, 0}, Name, u"x");
+            EXPECT_EQ(Parser.Stream_Field_Get_Named({Kind, 0}, Name), u"x") << Text_String(Name).Utf8_Encode();
+        }
+    }
+}
+
 TEST(Streams, Fields_Wait_For_Their_Stream)
 {
     Parser Parser;

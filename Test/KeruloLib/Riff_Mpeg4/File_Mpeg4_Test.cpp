@@ -414,9 +414,10 @@ TEST(File_Mpeg4, Metadata)
                          Mov_Atom("ilst",
                              Mov_Atom("covr", Data(13, "\xFF\xD8\xFF")) + Mov_Atom("gnre", Data(0, Bytes_BE(18, 2))) +
                                  Mov_Atom("tmpo", Data(21, Bytes_BE(99, 2))) + Mov_Atom("abcd", Data(21, "\xFF\xFE")) +
+                                 Mov_Atom("----", Mov_Full_Atom("name", "Format") + Data(1, "none")) +
                                  Mov_Atom("----", Mov_Full_Atom("name", "MyKey") + Data(1, "x"))))),
-            "General 0 Genre=Rock\nGeneral 0 Cover=Yes\nGeneral 0 Cover_Data=/9j/\nGeneral 0 abcd=-2\nGeneral 0 "
-            "MyKey=x\n"},
+            "General 0 Format=MPEG-4\nGeneral 0 Genre=Rock\nGeneral 0 Cover=Yes\nGeneral 0 Cover_Data=/9j/\nGeneral 0 "
+            "abcd=-2\nGeneral 0 MyKey=x\n"},
         {Mov_Atom("meta",
              Handler("mdta") + Mov_Full_Atom("keys", Bytes_BE(2, 4) + Key("version") + Key("displayname")) +
                  Mov_Atom("ilst",

@@ -277,6 +277,7 @@ TEST(File_VorbisCom, Files_Comments)
             "General 0 Cover_Type=Cover (front)\nGeneral 0 Cover_Mime=image/png\n"},
         {{"METADATA_BLOCK_PICTURE=AAAAAw==", "METADATA_BLOCK_PICTURE=AAAABA=="}, "General 0 Cover=Yes\n"},
         {{"CHAPTER001NAME=early", "CHAPTER001=00:00:00.000", "CHAPTER001NAME=Intro"}, "Menu 0 00:00:00.000=Intro\n"},
+        {{"CHAPTER001=Format", "CHAPTER001NAME=Intro"}, ""},
     };
     for (const auto& [Comments, Found] : Cases)
         EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_VorbisCom>(Comments_Block("", Comments) + '\1')), Found);
