@@ -42,12 +42,15 @@ std::string Html_Shorten(std::string_view Html)
 }
 
 /// The statistics of the frame analysis, which the program shows in reports of its own, are cut out of the first file
-/// that has some.
+/// that has some. No value holds a line end: what begins a line is a name.
 void Statistics_Cut(std::string& Report, std::string_view Cut_From, std::string_view Cut_To)
 {
-    const size_t Begin = Report.find(Cut_From);
-    const size_t End = Begin == std::string::npos ? Begin : Report.find(Cut_To, Begin);
-    if (End != std::string::npos)
+    constexpr std::string_view Line_End = "\r\n";
+    const size_t Found = Report.find(std::string(Line_End).append(Cut_From));
+    if (Found == std::string::npos)
+        return;
+    const size_t Begin = Found + Line_End.size();
+    if (const size_t End = Report.find(Cut_To, Begin); End != std::string::npos)
         Report.erase(Begin, End - Begin);
 }
 }
@@ -67,7 +70,7 @@ std::string Analysis_Core::Technical_Report(const char16_t* Form, std::string_vi
 
 std::string Analysis_Core::Technical_Text()
 {
-    return Technical_Report(u"", "Errors_Stats_Begin", "\r\n\r\n");
+    return Technical_Report(u"", "Errors_Stats_Begin ", "\r\n\r\n");
 }
 
 std::string Analysis_Core::Technical_Xml()

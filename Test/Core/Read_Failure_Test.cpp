@@ -495,7 +495,8 @@ TEST(Read_Failure, Leaves_A_File_Its_Name)
 TEST(Read_Failure, Is_Not_Told_By_Tags)
 {
     const auto Tape = Media_Dv_Make();
-    const std::string Tags = "-metadata Read_Failure=All -metadata CompleteName=/x/Tape_1.mov ";
+    const std::string Tags = "-metadata Read_Failure=All -metadata CompleteName=/x/Tape_1.mov "
+                             "-metadata album='Errors_Stats_Begin of 1' ";
     for (const std::string Flags : {"use_metadata_tags", "faststart"})
     {
         const auto Movie = Media_Make(Dv_Input(Tape) + "-c copy " + Tags + "-movflags " + Flags, "mov");
@@ -504,6 +505,7 @@ TEST(Read_Failure, Is_Not_Told_By_Tags)
         Analysis_Core Core;
         Core.List().Names_Add(Name);
         EXPECT_EQ(Core.File_Names_Text(), Name.Utf8_Encode() + "\n");
+        EXPECT_NE(Core.Technical_Text().find("Lavf"), std::string::npos); // it stands behind the album
     }
 }
 }
