@@ -241,16 +241,19 @@ void File_Ac3::Eac3_Describe()
 /// Details of the first frame, which only the complete report shows.
 void File_Ac3::Loudness_Describe()
 {
-    const auto Detail_Set = [this](Finding Name, Finding Name_String, const Text_String& Value) {
-        Stream_Finding_Set({Stream_Kind::Audio, 0}, Name, Value);
-        Stream_Finding_Set({Stream_Kind::Audio, 0}, Name_String, Value + u" dB");
+    const auto Detail_Set = [this](std::u16string Name, const Text_String& Value) {
+        const auto Set = [this](std::u16string_view Field, const Text_String& Text) {
+            Stream_Field_Set_Named({Stream_Kind::Audio, 0}, Field, Text);
+            Stream_Field_Flags_Set({Stream_Kind::Audio, 0}, Field, u"N NT");
+        };
+        Set(Name, Value);
+        Set(Name + u"/String", Value + u" dB");
     };
-    Detail_Set(u"dialnorm", u"dialnorm/String", Text_String::Number_Make(dialnorm ? -dialnorm : -31));
+    Detail_Set(u"dialnorm", Text_String::Number_Make(dialnorm ? -dialnorm : -31));
     if (compr)
-        Detail_Set(u"compr", u"compr/String",
-            Text_String::Number_Make(Gain(*compr & 0x0F, 0x10, Compr_Gains[*compr >> 4]), 2));
+        Detail_Set(u"compr", Text_String::Number_Make(Gain(*compr & 0x0F, 0x10, Compr_Gains[*compr >> 4]), 2));
     if (dynrng)
-        Detail_Set(u"dynrng", u"dynrng/String",
+        Detail_Set(u"dynrng",
             Text_String::Number_Make(*dynrng ? Gain(*dynrng & 0x1F, 0x20, Dynrng_Gains[*dynrng >> 5]) : 0.0, 2));
 }
 

@@ -61,8 +61,11 @@ void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings
     const float Verbosity = Library_Settings::Get().Verbosity_Read();
     if (!Parser.Stream_Count_Query(Stream_Kind::Video))
         Parser.Stream_Create(Stream_Kind::Video);
-    const auto Field_Set = [&Parser](Finding Name, const Text_String& Value) {
-        Parser.Stream_Finding_Set({Stream_Kind::Video, 0}, Name, Value);
+    const auto Field_Set = [&Parser](std::u16string_view Name, const Text_String& Value) {
+        if (Value.empty())
+            return;
+        Parser.Stream_Field_Set_Named({Stream_Kind::Video, 0}, Name, Value);
+        Parser.Stream_Field_Flags_Set({Stream_Kind::Video, 0}, Name, u"N NT");
     };
     Field_Set(u"Errors_Stats_Begin", Text_String(Frame_Line_Titles));
     Field_Set(u"Errors_Stats_03", Lines_03);

@@ -47,14 +47,18 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();
     if (Is_Found)
         Parser.Stream_Import_One(*Other, Place, Source_Pos);
-    if (Tapes.size() > 1) // for the host: only the first one was analysed
-        Parser.Stream_Finding_Set(Place, u"Source_DvTracks", Tapes.size(), Replace);
+    if (Tapes.size() > 1)
+    {
+        // For the host: only the first one was analysed.
+        Parser.Stream_Field_Set_Named(Place, u"Source_DvTracks", Tapes.size(), Replace);
+        Parser.Stream_Field_Flags_Set(Place, u"Source_DvTracks", u"N NT");
+    }
     if (Kind == Stream_Kind::Video && Frame_Count > Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
         Parser.Stream_Field_Set(Pos, Video_FrameCount, Frame_Count, Replace); // some are missing
-    Parser.Stream_Finding_Set(Place, u"Source", Name, Replace);
+    Parser.Stream_Field_Set_Named(Place, u"Source", Name, Replace);
     if (!Is_Found)
     {
-        Parser.Stream_Finding_Set(Place, u"Source_Info", u"Missing");
+        Parser.Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
         return {};
     }
 
@@ -85,7 +89,7 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
                 Mode += u" / " + Other->Field_By_Name(Muxed, Other_Pos, u"MuxingMode");
             }
             Parser.Stream_Field_Set_Named(Muxed_Place, u"MuxingMode", Mode, Replace);
-            Parser.Stream_Finding_Set(Muxed_Place, u"Source", Name, Replace);
+            Parser.Stream_Field_Set_Named(Muxed_Place, u"Source", Name, Replace);
         }
     return {true, Other->Field_By_Name(Stream_Kind::General, 0, u"FileSize").UInt64_Parse(), Format};
 }

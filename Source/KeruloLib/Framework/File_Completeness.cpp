@@ -41,5 +41,6 @@ void File_Completeness::Tell(File__Streams& File, uint64_t File_Size) const
     bool Has_Streams = false;
     for (size_t Kind = Index_Of(Stream_Kind::General) + 1; Kind < Stream_Kind_Count; Kind++)
         Has_Streams |= File.Stream_Count_Query(Stream_Kind(Kind)) > 0;
-    File.Stream_Finding_Set({Stream_Kind::General, 0}, Field, Has_Streams ? Parts : All, Field_Write::Replace);
+    File.Stream_Field_Set_Named({Stream_Kind::General, 0}, Field, Has_Streams ? Parts : All, Field_Write::Replace);
+    File.Stream_Field_Flags_Set({Stream_Kind::General, 0}, Field, u"N NT");
 }

@@ -49,11 +49,19 @@ size_t Derived_Count(Field_Ref Field)
     return Measure.empty() ? 0 : 1;
 }
 
+/// Whether the library tells the program by a field of that name what it found out.
+bool Is_Finding(std::u16string_view Name)
+{
+    static constexpr std::u16string_view Findings[] = {
+        File_Completeness::Field, u"FrameCount_Speed", u"Source_DvTracks", u"Source_Info"};
+    return Name.starts_with(u"Errors_Stats") || std::ranges::count(Findings, Name);
+}
+
 /// Whether a tag may fill the field of that name. The General table begins with what the library tells of the file;
 /// what describes the content follows.
 bool Tag_Name_Is_Free(Stream_Kind Kind, std::u16string_view Name)
 {
-    if (Lines_Hold(Name) || Finding::Is_Named(Kind, Name)) // a line of its own could say anything
+    if (Lines_Hold(Name) || Is_Finding(Name)) // a line of its own could say anything
         return false;
     auto& Library = Library_Settings::Get();
     const auto Row = Library.Field_Find(Stream_Kind::General, Name);
@@ -244,13 +252,6 @@ void File__Streams::Stream_Tag_Set(
         Stream_Field_Set_Named(Place, Name, Value, Write);
 }
 
-void File__Streams::Stream_Finding_Set(Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write)
-{
-    Stream_Field_Set_Named(Place, Found.Name, Value, Write);
-    if (Found.Is_Hidden)
-        Extra_Field_Flags_Set(Place, Found.Name, u"N NT");
-}
-
 void File__Streams::Extra_Field_Set(
     Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
@@ -279,7 +280,7 @@ void File__Streams::Extra_Field_Set(
     Extra_Column_Write(Fields, Row, Extra_Column::Flags) = Extra_Flags;
 }
 
-void File__Streams::Extra_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags)
+void File__Streams::Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags)
 {
     if (!Stream_Exists(Place))
         return;

@@ -2,7 +2,6 @@
 
 #include "KeruloLib/Framework/File_Completeness.h"
 #include "KeruloLib/Framework/File__Base.h"
-#include "KeruloLib/Framework/Finding.h"
 
 class Nested_Analysis;
 
@@ -37,9 +36,8 @@ public:
     /// library found out: a tag can't speak for the file.
     void Stream_Tag_Set(Stream_Place Place, std::u16string_view Name, const Field_Value& Value,
         Field_Write Write = Field_Write::Append);
-    /// What the library found out and no standard field tells.
-    void Stream_Finding_Set(
-        Stream_Place Place, Finding Found, const Field_Value& Value, Field_Write Write = Field_Write::Append);
+    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
+    void Stream_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
 
     const Text_String& Stream_Field_Get(Field_Ref Field) const; ///< of the last stream of its kind
     const Text_String& Stream_Field_Get(size_t Pos, Field_Ref Field) const;
@@ -84,8 +82,6 @@ private:
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
     void Extra_Field_Set(Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write);
-    /// The flags of an extra field: u"N NT" hides it from the default report. Set them after the value.
-    void Extra_Field_Flags_Set(Stream_Place Place, std::u16string_view Name, std::u16string_view Flags);
     void Field_Count_Update(Stream_Place Place);
     void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);
     void General_Input_Describe(size_t Pos);

@@ -103,7 +103,7 @@ void File__Streams::Subparser_Field_Merge(
     if (Write == Field_Write::Append && !Stream_Field_Get_Named({Field.Kind, Pos}, Name).empty())
         return;
     Stream_Field_Set_Named({Field.Kind, Pos}, Name, Value, Field_Write::Replace);
-    Extra_Field_Flags_Set(
+    Stream_Field_Flags_Set(
         {Field.Kind, Pos}, Name, Child.Stream_Field_Query(Field.Kind, Child_Pos, Field.Index, Field_Info::Flags));
 }
 
@@ -162,7 +162,7 @@ void File__Streams::Stream_Field_Import(Nested_Analysis& Other, size_t Other_Pos
     {
         const auto Name = Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Name);
         Stream_Field_Set_Named({Field.Kind, Pos}, Name, Value, Field_Write::Replace);
-        Extra_Field_Flags_Set(
+        Stream_Field_Flags_Set(
             {Field.Kind, Pos}, Name, Other.Field_By_Index(Field.Kind, Other_Pos, Field.Index, Field_Info::Flags));
     }
     else if (!Value.empty() || !Stream_Field_Get(Pos, Field).empty())

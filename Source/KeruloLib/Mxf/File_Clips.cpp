@@ -115,8 +115,8 @@ void File__Clip::Video_Missing_Set(Stream_Place Place)
 {
     if (Media_Name.empty())
         return;
-    Stream_Finding_Set(Place, u"Source", Media_Name);
-    Stream_Finding_Set(Place, u"Source_Info", u"Missing");
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
+    Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
 }
 
 // ---- XDCAM
@@ -131,7 +131,7 @@ void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
     if (const auto Media = Media_Analyse(Stream_Kind::Video, u"Clip", u""))
     {
         Stream_Import_All(*Media);
-        Stream_Finding_Set({Stream_Kind::Video, 0}, u"Source", Media_Name);
+        Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Source", Media_Name);
     }
     else if (!Media_Name.empty())
         Video_Missing_Set(Stream_Create(Stream_Kind::Video));
@@ -247,7 +247,7 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
         return;
     }
     Stream_Import_One(*Media, Place);
-    Stream_Finding_Set(Place, u"Source", Media_Name);
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
     const auto Commercial = Media->Field_By_Name(Stream_Kind::General, 0, u"Format_Commercial_IfAny");
     if (Commercial.empty())
         return;
@@ -265,5 +265,5 @@ void File_P2_Clip::Audio_Read()
     if (!Media)
         return;
     Stream_Import_One(*Media, Place);
-    Stream_Finding_Set(Place, u"Source", Media_Name);
+    Stream_Field_Set_Named(Place, u"Source", Media_Name);
 }

@@ -183,8 +183,8 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
     }
     if (!Is_Found)
     {
-        Stream_Finding_Set(Place, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
-        Stream_Finding_Set(Place, u"Source_Info", u"Missing", Replace);
+        Stream_Field_Set_Named(Place, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
+        Stream_Field_Set_Named(Place, u"Source_Info", u"Missing", Replace);
     }
     Descriptor_Apply(Descriptor, Place);
 }

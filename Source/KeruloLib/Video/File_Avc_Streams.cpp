@@ -44,12 +44,12 @@ void File_Avc::Streams_Populate()
     Scan_Populate();
     Encoder_Populate();
     Settings_Populate();
-    const auto Name_Set = [this](Finding Field, std::u16string_view Name) {
-        Stream_Finding_Set({Stream_Kind::Video, 0}, Field, Name);
-    };
-    Name_Set(u"colour_primaries", Avc_Name_Find(Avc_Colour_Primaries, Sequence.Colour_Primaries));
-    Name_Set(u"transfer_characteristics", Avc_Name_Find(Avc_Transfers, Sequence.Transfer));
-    Name_Set(u"matrix_coefficients", Avc_Name_Find(Avc_Matrices, Sequence.Matrix));
+    for (const auto& [Field, Name] :
+        {std::pair(u"colour_primaries", Avc_Name_Find(Avc_Colour_Primaries, Sequence.Colour_Primaries)),
+            {u"transfer_characteristics", Avc_Name_Find(Avc_Transfers, Sequence.Transfer)},
+            {u"matrix_coefficients", Avc_Name_Find(Avc_Matrices, Sequence.Matrix)}})
+        if (!Name.empty())
+            Stream_Field_Set_Named({Stream_Kind::Video, 0}, Field, Name);
     if (!Config_Done)
         Buffer_Populate();
     Units_Unwanted = Buffer_Origin + Buffer_Length < Input_Size;

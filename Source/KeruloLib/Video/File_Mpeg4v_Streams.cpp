@@ -138,7 +138,7 @@ void File_Mpeg4v::Camera_Populate()
         else if (Key == u"CamPos" && Value.size() == 16)
         {
             const auto Add = [this](const Field_Value& Part) {
-                Stream_Finding_Set({Stream_Kind::Video, 0}, u"Pan / Tilt / Zoom / Status", Part);
+                Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Pan / Tilt / Zoom / Status", Part);
             };
             for (const size_t Begin : {3, 7, 11})
                 Add(Text_String(Value.substr(Begin, 4)).UInt8_Parse(16));
@@ -146,7 +146,7 @@ void File_Mpeg4v::Camera_Populate()
             Add(Motion == u'M' ? u"Move" : Motion == u'S' ? u"Stop" : Text_String::Number_Make(uint16_t{Motion}));
         }
         else if (Key == u"AlmEvent" && Value.size() == 16)
-            Stream_Finding_Set({Stream_Kind::Video, 0}, u"Alarm event", Value);
+            Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Alarm event", Value);
     }
 }
 
@@ -223,9 +223,13 @@ void File_Mpeg4v::Tools_Populate()
 
     if (!Video->Complexity_Estimated)
         return;
-    Stream_Finding_Set({Stream_Kind::Video, 0}, u"data_partitioned", Yes_No(Video->Data_Partitioned));
+    const auto Hidden_Set = [&](std::u16string_view Name, bool Value) {
+        Stream_Field_Set_Named({Stream_Kind::Video, 0}, Name, Yes_No(Value));
+        Stream_Field_Flags_Set({Stream_Kind::Video, 0}, Name, u"N NT");
+    };
+    Hidden_Set(u"data_partitioned", Video->Data_Partitioned);
     if (Video->Data_Partitioned)
-        Stream_Finding_Set({Stream_Kind::Video, 0}, u"reversible_vlc", Yes_No(Video->Reversible_Codes));
+        Hidden_Set(u"reversible_vlc", Video->Reversible_Codes);
 }
 
 void File_Mpeg4v::Matrix_Populate()

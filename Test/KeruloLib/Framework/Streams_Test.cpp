@@ -317,10 +317,10 @@ TEST(Streams, Values_Are_Appended_Replaced_And_Erased)
         EXPECT_EQ(Named(Name), "D");
     }
     EXPECT_EQ(Parser.Text(0, General_Count), "268");
-    Parser.Stream_Finding_Set({Stream_Kind::General, 0}, u"Read_Failure", u"All");
-    EXPECT_EQ(Parser.Stream_Field_Query(Stream_Kind::General, 0, 268, Field_Info::Flags), u"N NT");
+    Parser.Stream_Field_Flags_Set({Stream_Kind::General, 0}, u"Own field", u"N NT");
+    EXPECT_EQ(Parser.Stream_Field_Query(Stream_Kind::General, 0, 267, Field_Info::Flags), u"N NT");
     Name_Set(u"Own field", u"", Replace);
-    EXPECT_EQ(Parser.Text(0, General_Count), "268");
+    EXPECT_EQ(Parser.Text(0, General_Count), "267");
 
     // A reference into the stream is a value like any other.
     Parser.Stream_Field_Set(General_EPG_Positions_End, Parser.Stream_Field_Get(General_Performer));
@@ -435,7 +435,8 @@ TEST(Streams, A_Track_Is_Merged_Into_Its_Container)
     Track.Stream_Field_Set(Video_Width, 720);
     Track.Stream_Field_Set(Video_Height, 576);
     Track.Stream_Field_Set(Video_DisplayAspectRatio, u"1.333");
-    Track.Stream_Finding_Set({Stream_Kind::Video, 0}, u"Errors_Stats", u"none");
+    Track.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Errors", u"none");
+    Track.Stream_Field_Flags_Set({Stream_Kind::Video, 0}, u"Errors", u"N NT");
     EXPECT_EQ(Track.Text(0, Video_PixelAspectRatio), "1.067");
     EXPECT_EQ(Track.Text(0, Video_Width_String) + Track.Text(0, Video_DisplayAspectRatio_String), "");
 
@@ -466,7 +467,7 @@ PixelAspectRatio=1.067
 DisplayAspectRatio=1.333
 DisplayAspectRatio/String=4:3
 Reel=7
-Errors_Stats=none
+Errors=none
 )");
     EXPECT_EQ(Container.Stream_Field_Query(Stream_Kind::Video, 0, 174, Field_Info::Flags), u"N NT");
     EXPECT_EQ(Track.Report(Stream_Kind::Video, 0),
