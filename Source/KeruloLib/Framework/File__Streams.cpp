@@ -57,22 +57,6 @@ bool Is_Finding(std::u16string_view Name)
     return Name.starts_with(u"Errors_Stats") || std::ranges::count(Findings, Name);
 }
 
-/// Whether a tag may fill the field of that name. The General table begins with what the library tells of the file;
-/// what describes the content follows.
-bool Tag_Name_Is_Free(Stream_Kind Kind, std::u16string_view Name)
-{
-    if (Lines_Hold(Name) || Is_Finding(Name)) // a line of its own could say anything
-        return false;
-    auto& Library = Library_Settings::Get();
-    const auto Row = Library.Field_Find(Stream_Kind::General, Name);
-    if (Row < static_cast<size_t>(General_Album_ReplayGain_Gain))
-        return false;
-    if (Kind != Stream_Kind::General)
-        return Library.Field_Find(Kind, Name) == Text_None;
-    return Row < static_cast<size_t>(General_File_Created_Date) ||
-           Row > static_cast<size_t>(General_File_Modified_Date_Local);
-}
-
 /// An address without the password that stands before its host.
 Text_String Password_Remove(Text_String Address, size_t Scheme_End)
 {
@@ -243,6 +227,19 @@ void File__Streams::Stream_Field_Set_Named(
         return Stream_Field_Set(Place.Pos, {Place.Kind, Index}, Value, Write);
     Extra_Field_Set(Place, Name, Value.Text, Write);
     Field_Count_Update(Place);
+}
+
+/// Whether a tag may fill the field of that name. The General table begins with what the library tells of the file;
+/// what describes the content follows.
+bool File__Streams::Tag_Name_Is_Free(Stream_Kind Kind, std::u16string_view Name)
+{
+    if (Lines_Hold(Name) || Is_Finding(Name)) // a line of its own could say anything
+        return false;
+    auto& Library = Library_Settings::Get();
+    const Field_Ref Field = {Stream_Kind::General, Library.Field_Find(Stream_Kind::General, Name)};
+    if (Field.Index < static_cast<size_t>(General_Album_ReplayGain_Gain) || File_Owns(Field))
+        return false;
+    return Kind == Stream_Kind::General || Library.Field_Find(Kind, Name) == Text_None;
 }
 
 void File__Streams::Stream_Tag_Set(

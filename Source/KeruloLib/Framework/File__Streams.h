@@ -81,6 +81,8 @@ private:
     size_t Pos_Last(Stream_Kind Kind) const;
     /// The stored value, for writes from which nothing follows.
     Text_String& Field_Cell(size_t Pos, Field_Ref Field);
+    static bool File_Owns(Field_Ref Field);
+    static bool Tag_Name_Is_Free(Stream_Kind Kind, std::u16string_view Name);
     void Extra_Field_Set(Stream_Place Place, const Text_String& Name, const Text_String& Value, Field_Write Write);
     void Field_Count_Update(Stream_Place Place);
     void Stream_Identity_Fill(Stream_Kind Kind, size_t Pos);

@@ -22,10 +22,11 @@ constexpr struct
     {Video_FrameRate_Mode, Video_FrameRate_Mode_Original},
 };
 using Container_Values = std::array<Text_String, std::size(Container_Fields)>;
+}
 
 /// Fields of the General stream that belong to this file, whatever another one says: its name, format, size and
 /// dates, and the counts and lists of its streams.
-bool File_Owns(Field_Ref Field)
+bool File__Streams::File_Owns(Field_Ref Field)
 {
     constexpr std::pair<General_Field, General_Field> Ranges[] = {
         {General_GeneralCount, General_Menu_Language_List},
@@ -41,7 +42,6 @@ bool File_Owns(Field_Ref Field)
                return Field.Index >= static_cast<size_t>(Range.first) &&
                       Field.Index <= static_cast<size_t>(Range.second);
            });
-}
 }
 
 bool File__Streams::Subparser_Stream_Merge(
