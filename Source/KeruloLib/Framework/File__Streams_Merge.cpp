@@ -2,22 +2,27 @@
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
 /// The fields before this one number and name the stream: each analysis has its own.
 constexpr auto Described_First = static_cast<size_t>(General_Inform);
 
-/// What the container says of the picture wins; what the stream says is kept beside it.
+constexpr double Ratio_Rounding = 0.0025;
+
+/// What the container says of the picture wins; what the stream says is kept beside it. Ratios that only rounding tells
+/// apart are the stream's.
 constexpr struct
 {
     Field_Ref Field;
     Field_Ref Original;
+    double Rounding = 0;
 } Container_Fields[] = {
     {Video_Width, Video_Width_Original},
     {Video_Height, Video_Height_Original},
-    {Video_PixelAspectRatio, Video_PixelAspectRatio_Original},
-    {Video_DisplayAspectRatio, Video_DisplayAspectRatio_Original},
+    {Video_PixelAspectRatio, Video_PixelAspectRatio_Original, Ratio_Rounding},
+    {Video_DisplayAspectRatio, Video_DisplayAspectRatio_Original, Ratio_Rounding},
     {Video_FrameRate, Video_FrameRate_Original},
     {Video_FrameRate_Mode, Video_FrameRate_Mode_Original},
 };
@@ -77,11 +82,14 @@ bool File__Streams::Subparser_Stream_Merge(
 
     const auto Merged = Values_Read();
     for (size_t Index = 0; Index < Known.size(); ++Index)
-        if (!Known[Index].empty() && Known[Index] != Merged[Index])
-        {
-            Stream_Field_Set(Pos, Container_Fields[Index].Original, Merged[Index], Field_Write::Replace);
-            Stream_Field_Set(Pos, Container_Fields[Index].Field, Known[Index], Field_Write::Replace);
-        }
+    {
+        const auto& Row = Container_Fields[Index];
+        const double Difference = std::abs(Known[Index].Float64_Parse() - Merged[Index].Float64_Parse());
+        if (Known[Index].empty() || Known[Index] == Merged[Index] || Difference < Row.Rounding)
+            continue;
+        Stream_Field_Set(Pos, Row.Original, Merged[Index], Field_Write::Replace);
+        Stream_Field_Set(Pos, Row.Field, Known[Index], Field_Write::Replace);
+    }
     Field_Count_Update(Place);
     return true;
 }

@@ -442,6 +442,7 @@ TEST(Streams, A_Track_Is_Merged_Into_Its_Container)
 
     Parser Container;
     Container.Stream_Create(Stream_Kind::Video);
+    Container.Stream_Field_Set(Video_DisplayAspectRatio, u"1.334"); // by pixels of 1.067
     Container.Stream_Field_Set(Video_Width, 720);
     Container.Stream_Field_Set(Video_Height, 608);
     Container.Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Reel", u"7");
