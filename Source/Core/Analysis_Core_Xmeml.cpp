@@ -1,6 +1,7 @@
 #include "Core/Frame_Rows.h"
 #include "Core/Report_Text.h"
 #include "TobalLib/Base64_Url.h"
+#include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 #include "TobalLib/Xml_Writer.h"
 
@@ -97,6 +98,10 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     Text_String Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate_Original");
     if (Rate.empty())
         Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate");
+    // Cards and discs of cameras are described in XML, which no editor can place.
+    const bool Is_Description = Path_Extension_Copy(Complete_Name).Case_Lower() == u"xml";
+    const Text_String Media =
+        Is_Description ? List().Field_By_Name(File, Stream_Kind::Video, Video, u"Source") : Complete_Name;
 
     Xml.Begin("clip", Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode()));
     Xml.Element("name", File_Name);
@@ -108,7 +113,7 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     Xml.Begin("file",
         Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode() + " " + Text_String::Number_Make(File).Utf8_Encode()));
     Xml.Element("name", File_Name);
-    Xml.Element("pathurl", File_Url(Complete_Name));
+    Xml.Element("pathurl", File_Url(Media));
     Xml.End();
     Frame_Rows_Use(File, [&Xml, Version](const Frame_Row& Row) { Marker_Write(Xml, Row, Version); });
     Xml.End();

@@ -92,6 +92,7 @@ TEST_F(Clip_Folder, Of_A_P2_Card_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_EQ(Field(Stream_Kind::Audio, 1, u"SamplingRate"), "48000");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+    EXPECT_NE(Core.Xmeml_Text(5).find("/CONTENTS/VIDEO/0001AB.MXF</pathurl>"), std::string::npos) << Core.Xmeml_Text(5);
 
     std::filesystem::remove(Folder.Root / "CONTENTS/VIDEO/0001AB.MXF");
     Open();
@@ -132,6 +133,7 @@ TEST_F(Clip_Folder, Of_An_Xdcam_Disc_Is_One_Recording)
     EXPECT_EQ(Field(Stream_Kind::General, 0, u"Tagged_Date"), "2009-05-12");
     EXPECT_EQ(Field(Stream_Kind::Video, 0, u"Format"), "DV");
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
+    EXPECT_NE(Core.Xmeml_Text(5).find("/Clip/NEWS00001.MXF</pathurl>"), std::string::npos) << Core.Xmeml_Text(5);
 
     std::filesystem::remove(Folder.Root / "Clip/NEWS00001.MXF");
     Open();
