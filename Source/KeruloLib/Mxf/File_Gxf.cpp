@@ -49,6 +49,7 @@ constexpr Media_Row Media_Types[] = {
     {20, Stream_Kind::Video, u"MPEG Video"},
     {22, Stream_Kind::Video, u"MPEG Video"},
     {23, Stream_Kind::Video, u"MPEG Video"},
+    {25, Stream_Kind::Video, u"DV"},
 };
 constexpr uint8_t Ancillary_Data = 21;
 
@@ -383,6 +384,12 @@ void File_Gxf::Streams_Conclude()
     }
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));
+    if (Stream_Count_Query(Stream_Kind::Video) == 1)
+    {
+        Streams_Complete_Pass();
+        General_Complete_Pass(); // the sizes of the frames aren't known
+        File_DvDif::Bit_Rate_Tidy(*this);
+    }
 }
 
 /// "Clip.M0" is the picture of a clip; "Clip.A0", "Clip.A1" and so on are the channels of one sound.

@@ -1,9 +1,11 @@
 #include "KeruloLib/Mxf/File_Gxf.h"
 
+#include "KeruloLib/Container/File_Mk.h"
 #include "KeruloLib/Framework/Feed_Help.h"
 #include "Support/Avi_File.h"
 #include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
+#include "Support/Mkv_File.h"
 
 using namespace std::string_literals;
 
@@ -65,6 +67,22 @@ TEST(File_Gxf, Finds_The_Captions_Of_Ancillary_Data)
         }
         Lines_Expect(Feed_Every_Way<File_Gxf>(Input + Packet(0, "")),
             {"Text 0 ID=1-608-1", "Text 0 MuxingMode=Ancillary data / CDP"});
+    }
+}
+
+/// A second of it fills up to the constant rate.
+TEST(File_Gxf, Knows_The_Tapes_Of_High_Definition)
+{
+    const auto Frame =
+        Media_Read("-f lavfi -i testsrc2=s=1440x1080:r=25 -frames:v 1 -c:v dvvideo -pix_fmt yuv422p", "dv");
+    auto Input = Map(Track(25, 0, "Clip.D0"), 0, 25);
+    for (size_t Count = 0; Count < 25; Count++)
+        Input += Packet(0xBF, "\x19\0"s + Bytes_BE(Count * 2, 4) + std::string(10, '\0') + Frame);
+    for (const auto& Fields : {Dv_Analysis<File_Gxf>(Input + Packet(0xFB, "")).Fields,
+             Dv_Analysis<File_Mk>(Mkv_Dv_File(std::vector(25, Frame))).Fields})
+    {
+        Lines_Expect(Fields, {"Video 0 Format_Commercial=DVCPRO HD", "Video 0 BitRate=97766400"});
+        EXPECT_EQ(Fields.find("BitRate_Maximum"), std::string::npos) << Fields;
     }
 }
 
