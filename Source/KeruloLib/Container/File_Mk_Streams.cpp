@@ -148,7 +148,15 @@ void File_Mk::Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate)
         if (Skipped > 0 && Bytes_Per_Second > 0)
             Delay += Skipped * 1000 / Bytes_Per_Second;
     }
-    Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"Delay", Text_String::Number_Make(Delay, 0), Field_Write::Replace);
+    const auto Text = Text_String::Number_Make(Delay, 0);
+    if (Track.Kind == Stream_Kind::Video && Stream_Field_Get(Track.Pos, Video_Delay) != Text)
+    {
+        // That of the recording.
+        Stream_Field_Set(Track.Pos, Video_Delay_Original, Stream_Field_Get(Track.Pos, Video_Delay));
+        Stream_Field_Set(Track.Pos, Video_Delay_Original_Settings, Stream_Field_Get(Track.Pos, Video_Delay_Settings));
+        Stream_Field_Erase(Track.Pos, Video_Delay_Settings);
+    }
+    Stream_Field_Set_Named({Track.Kind, Track.Pos}, u"Delay", Text, Field_Write::Replace);
     if (Stream_Count_Query(Stream_Kind::Video) && Stream_Field_Get(0, Video_Delay).empty())
         Stream_Field_Set(0, Video_Delay, 0, Field_Write::Replace);
 }

@@ -398,7 +398,10 @@ std::string Mpeg7_Document::Time_Point() const
     const bool Is_Program_Stream =
         Source.Count(Stream_Kind::Video) == 1 && Source.Text(General_Format) == u"MPEG-PS"; // ticks of 90 kHz
     const uint64_t Rate = Is_Program_Stream ? 90000 : 1000;
-    const auto Delay = Source.Text(Video_Delay);
+    // The clock of a container has no flags, as a timecode has: it tells less than the stream itself.
+    const auto Original = Source.Text(Video_Delay_Original);
+    const bool Is_Clock = !Is_Program_Stream && Source.Text(Video_Delay_Settings).empty();
+    const auto Delay = Is_Clock && !Original.empty() ? Original : Source.Text(Video_Delay);
     const double Ticks = Delay.Float64_Parse() * static_cast<double>(Rate) / 1000;
     const bool Fits = Ticks > 0 && Ticks < static_cast<double>(std::numeric_limits<uint64_t>::max());
     const Clock Time(!Fits ? 0 : Is_Program_Stream ? static_cast<uint64_t>(Ticks) : Delay.UInt64_Parse(), Rate);

@@ -4,6 +4,8 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
 
+#include <ranges>
+
 namespace
 {
 constexpr auto Replace = Field_Write::Replace;
@@ -119,11 +121,16 @@ void File_Mpeg4::Delays_To_Video_Correct()
     }
 }
 
-/// A timecode found later is that of the recording: the delay known before stays as the original one, and the streams
+/// A timecode found later is that of the recording: the one known before stays as the original one, and the streams
 /// within the video follow.
 void File_Mpeg4::Delay_Keep(size_t Video_Pos, const Text_String& Delay)
 {
-    Stream_Field_Set(Video_Pos, Video_Delay_Original, Delay);
+    const bool Is_Edit = std::ranges::any_of(std::views::values(Tracks), [&](const Track_Record& Track) {
+        return Track.Stream.Kind == Stream_Kind::Video && Track.Stream.Pos == Video_Pos && Track.Edit_Delay &&
+               Delay == Text_String::Number_Make(Track.Edit_Delay);
+    });
+    if (!Is_Edit)
+        Stream_Field_Set(Video_Pos, Video_Delay_Original, Delay);
     const auto Current_Delay = Stream_Field_Get(Video_Pos, Video_Delay);
     for (const auto Kind : {Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)

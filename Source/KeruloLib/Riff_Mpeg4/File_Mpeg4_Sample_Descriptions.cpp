@@ -274,6 +274,7 @@ void File_Mpeg4::Sample_Entry_TimeCode()
     auto Parser = std::make_unique<File_Mpeg4_TimeCode>();
     Parser->FrameRate = Frame_Duration ? static_cast<double>(TimeScale) / Frame_Duration : 0;
     Parser->NegativeTimes = Flags & 4;
+    Parser->DropFrame = Flags & 1;
     TimeCode.Target = Is_Referred ? *First : Stream_Place{Stream_Kind::General, 0};
     Parser->StreamKind_Target = TimeCode.Target.Kind;
     Track_Parser_Set(std::move(Parser));

@@ -10,7 +10,11 @@ public:
     double FrameRate = 0;                                 ///< 0: not known
     Stream_Kind StreamKind_Target = Stream_Kind::General; ///< whose delay it is; General: of all Video and Audio
     bool NegativeTimes = false;                           ///< the number has a sign
+    bool DropFrame = false;
 
 protected:
     void File_Header_Read() override;
+
+private:
+    int64_t Delay_Make(int64_t Frame) const;
 };

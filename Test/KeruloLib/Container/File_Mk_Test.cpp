@@ -104,6 +104,12 @@ TEST(File_Mk, Tells_How_Long_A_Tape_Is_By_Its_Own_Blocks)
     }
 }
 
+TEST(File_Mk, Keeps_The_Start_That_A_Tape_Tells)
+{
+    Lines_Expect(Dv_Analysis<File_Mk>(Mkv_Dv_File(Dv_Frames_Spoiled(3))).Fields,
+        {"Video 0 Delay=0", "Video 0 Delay_Original=36000000"});
+}
+
 /// Of a QuickTime file's codecs, those without a name in Matroska come with the description they had there.
 TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
 {

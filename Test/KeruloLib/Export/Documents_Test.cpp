@@ -190,6 +190,9 @@ TEST_F(Documents, Mpeg7_Terms_And_Times)
             {{{Audio, {{u"SamplingRate", u"9223372036854775808"}, {u"SamplingCount", u"5"}}}},
                 {"<mpeg7:MediaDuration></"}},
             {{{Video, {{u"Delay", u"-3540000"}}}}, {">T00:00:00:0F1000<"}},
+            {{{Video, {{u"Delay", u"0"}, {u"Delay_Original", u"3600040"}}}}, {">T01:00:00:40F1000<"}},
+            {{{Video, {{u"Delay", u"3600000"}, {u"Delay_Settings", u"DropFrame=No"}, {u"Delay_Original", u"0"}}}},
+                {">T01:00:00:0F1000<"}},
             {{{Video, {{u"Delay", u"1e30"}}}, {General, {{u"Format", u"MPEG-PS"}}}}, {">T00:00:00:0F90000<"}},
         });
 }

@@ -314,7 +314,7 @@ TEST(File_Mpeg4, Descriptions)
             "mp4",
             {"General 0 Format=MPEG-4", "General 0 CodecID=isom", "General 0 Title=Clip", "General 0 Performer=Me",
                 "Video 0 ID=1", "Video 0 Format=MPEG-4 Visual", "Video 0 Width=320", "Video 0 FrameRate=29.970",
-                "Video 0 FrameRate_Mode=CFR", "Video 0 FrameCount=30", "Video 0 Duration=1001", "Video 0 Delay=3603600",
+                "Video 0 FrameRate_Mode=CFR", "Video 0 FrameCount=30", "Video 0 Duration=1001", "Video 0 Delay=3600000",
                 "Video 0 Delay_Settings=DropFrame=No / 24HourMax=No / IsVisual=No", "Audio 0 ID=2",
                 "Audio 0 Format=AAC", "Audio 0 SamplingRate=44100", "Audio 0 Language=fr"}},
         {Picture + "-vn -t 1 -c:a aac -metadata track=3/12 -metadata genre=Jazz -metadata comment=Good "
@@ -341,6 +341,8 @@ TEST(File_Mpeg4, Descriptions)
             {"Video 0 FrameRate=24.000", "Video 0 FrameRate_Mode=CFR"}},
         {"-f lavfi -i testsrc2=size=64x48:rate=30000/1001 -t 10 -c:v mpeg4 -video_track_timescale 60", "mp4",
             {"Video 0 FrameRate=29.970"}},
+        {"-f lavfi -i testsrc2=size=64x48:rate=30000/1001 -t 1 -c:v mpeg4 -timecode '10:01:00;02'", "mov",
+            {"Video 0 Delay=36060066"}},
         // Longer than what the parser of the track gets to see.
         {"-f lavfi -i testsrc2=size=64x48:rate=25 -t 14 -c:v mpeg2video -tag:v hdv3", "mov",
             {"Video 0 Duration=14000", "Video 0 Format=MPEG Video", "Video 0 Colorimetry=4:2:0"}},
@@ -554,6 +556,18 @@ TEST(File_Mpeg4, Delays_Of_One_Kind_Are_Compared)
     EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Delay"), u"1000");
     EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay"), u"1000");
     EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay/String"), u"1s 0ms");
+}
+
+/// The picture starts a second after the sound: that is no start of the recording.
+TEST(File_Mpeg4, Delay_Of_An_Edit_Is_Not_Kept)
+{
+    const auto File = Media_Make("-itsoffset 1 " + Dv_Input(Media_Dv_Make()) +
+                                     "-f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -timecode 01:00:00:00",
+        "mov");
+    File_Mpeg4 Parser;
+    Feed(Parser, File_Read(File), {65536});
+    EXPECT_EQ(Parser.Stream_Field_Get(0, Video_Delay), u"3600000");
+    EXPECT_EQ(Parser.Stream_Field_Get(0, Video_Delay_Original), u"0"); // as the tape itself tells
 }
 
 TEST(File_Mpeg4, Media_In_Other_Files)
