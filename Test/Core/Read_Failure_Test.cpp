@@ -227,6 +227,8 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         Replaced(Mov, "moov", -4, std::string(4, '\0')).replace(Last_Track, 4, 4, '\0').substr(0, Last_Track + 300);
     const auto Mov_Fast = Tape("2 -movflags faststart -f mov", "mov"); // ends with sound
     const auto Mov_Open = Replaced(Mov_Fast, "mdat", -4, Bytes_BE(0, 4));
+    // Ends with sound whose samples are bytes.
+    const auto Mov_Bytes = Tape("1 -c:a pcm_u8 -movflags faststart -f mov", "mov");
     // Its sound is counted in samples of one byte, and has more of them than that.
     const auto Mov_Samples = Replaced(Mov_Open, Bytes_BE(4, 4) + Bytes_BE(7680, 4), 0, Bytes_BE(1, 4));
     // The last 1,536 samples of its sound are counted as 1,539.
@@ -268,6 +270,10 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"failed.mov", Mov_Failed, Mov},
         {"cut.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1), Mov_Fast},
         {"listed.mov", Mov_Open + Frames_Make(1).front(), Mov_Open},
+        {"bytes.mov", Mov_Bytes.substr(0, Mov_Bytes.size() - 1500), Mov_Bytes},
+        {"killed.mov", Replaced(Mov_Bytes, "mdat", -4, Bytes_BE(0, 4)) + Frames_Make(1).front(), Mov_Bytes},
+        {"free.mov", Mov_Fast.substr(0, Mov_Fast.size() - 1500),
+            Mov_Fast + Mov_Atom("free", std::string(200'000, '\0'))},
         {"samples.mov", Mov_Samples.substr(0, Mov_Samples.size() - 7000), Mov_Samples + std::string(100'000, '\1')},
         {"miscounted.mov", Mov_Miscounted.substr(0, Mov_Miscounted.size() - 1), Mov_Miscounted},
     };

@@ -123,7 +123,7 @@ private:
     void Sample_To_Chunk_Read();
     void Sample_Sizes_Read();
     void Sample_Sizes_Describe(const Value_Runs& Sizes);
-    uint64_t Pcm_Size_Correct(uint64_t Size) const;
+    uint64_t Pcm_Factor_Find(uint64_t Size) const;
     void Time_To_Sample_Read();
     void Media_Duration_Set(uint64_t Duration);
     void Frame_Count_Raise(size_t Video_Pos, uint64_t Count);

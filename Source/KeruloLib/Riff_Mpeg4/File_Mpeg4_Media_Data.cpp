@@ -133,9 +133,12 @@ void File_Mpeg4::Samples_Map(uint64_t Media_End)
         if (!Track.File_Name.empty())
             continue;
         auto Table = std::exchange(Track.Samples, {});
-        Listed_End = std::max(Listed_End, Mpeg4_Sample_Map::Last_End(Table, Media_End));
-        if (Mpeg4_Sample_Table::Range_Of(Table.Sizes).Largest == 1)
-            Listed_End = std::max(Listed_End, Input_Size); // sound that counts samples in place of bytes may end there
+        Track_Id = Id;
+        const auto Sizes = Mpeg4_Sample_Table::Range_Of(Table.Sizes);
+        const bool Are_Bytes = Sizes.Largest > 1 || Pcm_Factor_Find(Sizes.Total) == 1;
+        Listed_End = std::max(Listed_End, Mpeg4_Sample_Map::Last_End(Table, Are_Bytes, Media_End));
+        if (!Are_Bytes && Sizes.Largest)
+            Listed_End = std::max(Listed_End, Input_Size); // the media data may end there
         if (!Track.Parser)
             continue;
         auto* Dv = dynamic_cast<File_DvDif*>(Track.Parser.get());

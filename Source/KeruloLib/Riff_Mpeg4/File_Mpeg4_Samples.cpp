@@ -153,20 +153,21 @@ void File_Mpeg4::Sample_Sizes_Describe(const Value_Runs& Sizes)
     const bool Are_Samples_Counted = Range.Largest == 1 && Packet_Samples; // in place of bytes
     if (Range.Total)
         Field_Set(Generic_Field::StreamSize,
-            Are_Samples_Counted ? Range.Count * Packet_Size / Packet_Samples : Pcm_Size_Correct(Range.Total),
+            Are_Samples_Counted ? Range.Count * Packet_Size / Packet_Samples
+                                : Range.Total * std::max<uint64_t>(Pcm_Factor_Find(Range.Total), 1),
             Field_Write::Replace);
 }
 
 /// Tables of uncompressed audio may count the bytes of one channel, or something else, as the sample: the duration
-/// tells by how much the size is too small.
-uint64_t File_Mpeg4::Pcm_Size_Correct(uint64_t Size) const
+/// tells by how much the size is too small. 0 when nothing does.
+uint64_t File_Mpeg4::Pcm_Factor_Find(uint64_t Size) const
 {
     const auto Place = Stream_Current();
     if (Place.Kind != Stream_Kind::Audio)
-        return Size;
+        return 0;
     const auto& Codec = Field_Get(Generic_Field::CodecID);
     if (Codec != u"raw " && !Library_Settings::Get().Codec_Table_Lookup(Codec, 4).starts_with(u"PCM"))
-        return Size;
+        return 0;
 
     const auto Number = [this, Place](Field_Ref Field) { return Stream_Field_Get(Place.Pos, Field).UInt32_Parse(); };
     const auto Expected = double{1} * Number(Audio_Channel_s_) * Number(Audio_SamplingRate) * Number(Audio_Resolution) *
@@ -175,9 +176,9 @@ uint64_t File_Mpeg4::Pcm_Size_Correct(uint64_t Size) const
     {
         const auto Corrected = static_cast<double>(Size) * static_cast<double>(Factor);
         if (Corrected > Expected * 0.995 && Corrected < Expected * 1.005)
-            return Size * Factor;
+            return Factor;
     }
-    return Size;
+    return 0;
 }
 
 void File_Mpeg4::Time_To_Sample_Read()

@@ -198,20 +198,21 @@ bool Mpeg4_Sample_Map::Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_
     return true;
 }
 
-uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table, uint64_t Media_End)
+/// The chunk ends no later than the media data in which it begins: GStreamer counts as many samples for every frame,
+/// though one may have less. Where samples are only counted it ends just there.
+uint64_t Mpeg4_Sample_Map::Last_End(const Mpeg4_Sample_Table& Table, bool Are_Bytes, uint64_t Media_End)
 {
     if (Table.Chunk_Offsets.empty())
         return 0;
-    const uint64_t Least = Table.Chunk_Offsets.back() + 1;
-    if (Table.Chunk_Runs.empty() || Mpeg4_Sample_Table::Range_Of(Table.Sizes).Largest <= 1)
-        return Least; // sound may count samples in place of bytes
+    const uint64_t Begin = Table.Chunk_Offsets.back();
+    const bool Is_Within = Media_End != UINT64_MAX && Begin < Media_End;
+    if (Table.Chunk_Runs.empty() || !Are_Bytes)
+        return Is_Within && !Are_Bytes ? Media_End : Begin + 1;
     Track_Position Track = {.Table = Table};
     while (Track.Chunk_Enter())
         Track.Samples_Pass(Track.Samples_Left);
-    // GStreamer counts as many samples for every frame, though one may have 1.4 % less (IEC 61834-2).
-    const uint64_t Chunk_Size = Track.Offset - std::min(Track.Offset, Least);
-    const bool Is_Miscounted = Track.Offset > Media_End && Track.Offset - Media_End <= Chunk_Size / 70;
-    return std::max(Least, Is_Miscounted ? Media_End : Track.Offset);
+    const uint64_t End = std::max(Begin + 1, Track.Offset);
+    return Is_Within ? std::min(End, Media_End) : End;
 }
 
 void Mpeg4_Sample_Map::Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample)

@@ -110,8 +110,9 @@ public:
 
     /// Whether the tables tell the place of every sample. Samples are larger than the least size, or have no data.
     static bool Is_Whole(const Mpeg4_Sample_Table& Table, uint64_t Least_Size);
-    /// The file should reach there for the last chunk of a track. The media data tells its own end, or Unknown.
-    static uint64_t Last_End(const Mpeg4_Sample_Table& Table, uint64_t Media_End);
+    /// The file should reach there for the last chunk of a track, whose sizes may count samples in place of bytes. The
+    /// media data tells its own end, or Unknown.
+    static uint64_t Last_End(const Mpeg4_Sample_Table& Table, bool Are_Bytes, uint64_t Media_End);
 
     /// Smaller samples than the smallest one are passed over.
     void Track_Add(uint32_t Track, Mpeg4_Sample_Table&& Table, uint32_t Smallest_Sample = 1);
