@@ -127,7 +127,8 @@ TEST(Copied_Tape_Damaged, Between_Two_Frames_Has_Them_All)
             const auto Place = Copy.extension().native() + " " + std::to_string(Number) + "\n" + Reports;
             EXPECT_TRUE(Reports.starts_with("Frame Count: 25\n")) << Place;
             EXPECT_NE(Reports.find("DIF incoherency: 1 frames"), std::string::npos) << Place;
-            EXPECT_EQ(Reports.find("Warning"), std::string::npos) << Place;
+            // Before the first frame of a Matroska file that took the entry of the sound, too.
+            EXPECT_EQ(Reports.find("Warning") != std::string::npos, Copy == Mkv && !Number) << Place;
         }
 }
 

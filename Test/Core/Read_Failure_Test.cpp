@@ -297,6 +297,37 @@ TEST(Read_Failure, Of_The_End_Is_Told)
     }
 }
 
+/// A bad sector took the header of a sound track, or the places of its samples. All frames are there.
+TEST(Read_Failure, Of_A_Sound_Track_Is_Told)
+{
+    const struct
+    {
+        const char* Extension;
+        std::string_view Place;
+        int Begin; ///< of the zeros, from there
+        size_t Size;
+    } Cases[] = {
+        {"avi", "auds", -300, 512},
+        {"avi", "auds", -530, 512}, // ends within the name of its list
+        {"mkv", "A_PCM", -100, 200},
+        {"mkv", "A_PCM", -2, 60}, // the type of the track stands behind its codec
+        {"mov", "soun", -100, 512},
+        {"mov", "soun", 100, 512},
+        {"mov", "stco", 12, 4},
+    };
+    const Temporary_Folder Folder;
+    for (const auto& Case : Cases)
+    {
+        auto Bytes = Media_Read(Dv_Input(Media_Dv_Make()) + "-map 0:v -map 0:a -c copy", Case.Extension);
+        const auto Begin = Bytes.rfind(Case.Place) + static_cast<size_t>(Case.Begin);
+        Bytes.replace(Begin, Case.Size, Case.Size, '\0');
+        const auto Summary = Summary_Of(Folder.File_Make(std::string("tape.") + Case.Extension, Bytes));
+        EXPECT_NE(Summary.find("Frame Count: 25\n"), std::string::npos) << Case.Place << Case.Begin << Summary;
+        EXPECT_NE(Summary.find("parts of this file could not be read"), std::string::npos)
+            << Case.Place << Case.Begin << Summary;
+    }
+}
+
 /// Hours of quiet speech, or of a picture that stands still, are made of elements of a few bytes.
 TEST(Read_Failure, Is_Not_Told_Of_Many_Small_Elements)
 {

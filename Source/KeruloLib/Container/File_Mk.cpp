@@ -149,6 +149,9 @@ void File_Mk::Span_Data_Read()
         Parse_Finish();
         return;
     }
+    const bool Has_Tracks = Span_Level_Read() == 2 && (Entry_Open || !Tracks.empty());
+    if (Span_Code == Filler && !Clusters_Started && !Has_Tracks)
+        Completeness.Part_Lose(); // the element that was here may have told of a track
     // Nothing may be jumped over before the file is accepted.
     if (Span_Level_Read() == 1 && Span_Code == Ebml && !Span_Whole_Or_Wait())
         return;

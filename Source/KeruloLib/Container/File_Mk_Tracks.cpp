@@ -41,6 +41,8 @@ void File_Mk::Audio_Begin()
 void File_Mk::Track_Complete()
 {
     Entry_Open = false;
+    if (Entry.Number == Unknown || !Entry.Type || Entry.Codec.empty())
+        Completeness.Part_Lose(); // every track has them
     const auto Kind = Entry.Type == 1      ? Stream_Kind::Video
                       : Entry.Type == 2    ? Stream_Kind::Audio
                       : Entry.Type == 0x11 ? Stream_Kind::Text

@@ -188,6 +188,8 @@ void File_Mpeg4::Span_Header_Read()
         Length = Unknown; // up to the end of the file
     if (!Span_Is_Healthy())
         return;
+    if (Span_Level > 2 && Is_Spoiled && Is_Track_Part())
+        Completeness.Part_Lose();
     if (!Size && !Code)
         Damage_Note();
     else if (Is_Accepted() && Is_Spoiled && Is_Of_Movie(Code))

@@ -184,6 +184,7 @@ private:
     static bool Name_Is_Spoiled(uint64_t Code);
     static bool Header_Is_Spoiled(uint32_t Code, uint64_t Size);
     bool Is_Of_Movie(uint32_t Code) const;
+    bool Is_Track_Part() const;
     void Damage_Note();
     void Damage_Pass();
     bool Dv_Is_Untold() const;

@@ -33,6 +33,13 @@ bool File_Mpeg4::Is_Of_Movie(uint32_t Code) const
     return Span_Code_At(2) == Element_Code("trak").Value && Code >> 24;
 }
 
+/// Whether the atom that begins here belongs to a list that tells of the tracks: without its name one may be lost.
+bool File_Mpeg4::Is_Track_Part() const
+{
+    constexpr Element_Code Lists[] = {"moov", "trak", "mdia", "minf", "stbl"};
+    return std::ranges::count(Lists, Span_Code_At(Span_Level - 2), &Element_Code::Value);
+}
+
 /// Zeros stand where an atom should begin. When that is the beginning of the file its name tells what it was.
 void File_Mpeg4::Damage_Note()
 {

@@ -135,6 +135,8 @@ void File_Mpeg4::Samples_Map(uint64_t Media_End)
         auto Table = std::exchange(Track.Samples, {});
         Track_Id = Id;
         const auto Sizes = Mpeg4_Sample_Table::Range_Of(Table.Sizes);
+        if (Sizes.Largest && std::ranges::count(Table.Chunk_Offsets, 0))
+            Completeness.Part_Lose(); // zeros took the places of some samples
         const bool Are_Bytes = Sizes.Largest > 1 || Pcm_Factor_Find(Sizes.Total) == 1;
         Listed_End = std::max(Listed_End, Mpeg4_Sample_Map::Last_End(Table, Are_Bytes, Media_End));
         if (!Are_Bytes && Sizes.Largest)

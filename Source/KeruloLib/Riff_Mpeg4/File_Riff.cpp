@@ -175,6 +175,8 @@ void File_Riff::Span_Header_Read()
     if (Size == Size_Unwritten || !Code)
         Size = Code == Code_Of("data") ? Ds64_Data_Size : Unknown;
     Header_Form_Read(Code, Size);
+    if (Is_Avi && Span_Is_Healthy() && Stream_Is_Lost(Code))
+        Completeness.Part_Lose();
     if (Is_Avi && Span_Level <= 3 && !Code_Is_Text(Code) && Dv_Is_Sought())
     {
         Span_Offset = 0;

@@ -195,6 +195,7 @@ private:
         bool Is_Followed = false; ///< by a chunk
     };
 
+    bool Stream_Is_Lost(uint32_t Code) const;
     void Movi_Header_Read();
     Chunk_Header Movi_Chunk_At(size_t Offset);
     Frame_Place Movi_Frame_At(size_t Offset) const;

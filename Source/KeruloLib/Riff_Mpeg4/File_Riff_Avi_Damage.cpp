@@ -36,6 +36,16 @@ bool Code_Is_Possible(const uint8_t* Bytes)
 
 }
 
+/// Whether zeros took the name of a chunk that may have told of a stream.
+bool File_Riff::Stream_Is_Lost(uint32_t Code) const
+{
+    const auto Parent = Span_Code_At(Span_Level - 2);
+    const bool Is_Of_Streams = Parent == Element_Code("hdrl").Value || Parent == Element_Code("strl").Value ||
+                               (Parent == Element_Code("AVI ").Value && Stream_Records.empty());
+    const auto Is_Zero = [Code](int Shift) { return !(Code >> Shift & 0xFF); };
+    return Is_Of_Streams && (Is_Zero(24) || Is_Zero(16) || Is_Zero(8) || Is_Zero(0));
+}
+
 /// Reads the header of a chunk of the movie data; code 0 when none may begin there. Chance must not make one of other
 /// data.
 File_Riff::Chunk_Header File_Riff::Movi_Chunk_At(size_t Offset)
