@@ -1,5 +1,6 @@
 #include "TobalLib/Base64_Url.h"
 #include "TobalLib/BitStream.h"
+#include "TobalLib/Charset.h"
 #include "TobalLib/Float_Bytes.h"
 #include "TobalLib/Path_Text.h"
 
@@ -23,6 +24,25 @@ TEST(Encoding, Url)
     EXPECT_EQ(Url_Percent_Encode("/dir/a b#1?%\x7F\xC3\xA9~_-.dv\n"), "/dir/a%20b%231%3f%25%7f%c3%a9~_-.dv%0a");
     EXPECT_EQ(Url_Percent_Decode("/dir/a%20b%C3%A9%2F+100%%2g%4"), "/dir/a b\xC3\xA9/+100%%2g%4");
     EXPECT_EQ(Url_Percent_Encode("\"<>[\\]^`{|}\0"s), "%22%3c%3e%5b%5c%5d%5e%60%7b%7c%7d%00");
+}
+
+TEST(Encoding, Character_Sets)
+{
+    const struct
+    {
+        const char* Charset;
+        std::string Bytes;
+        std::optional<Text_String> Text;
+    } Cases[] = {
+        {"MACINTOSH", "Sch\x8Atze\0 "s, u"Sch\u00E4tze"},
+        {"MACINTOSH", std::string(1000, '\xA9'), std::u16string(1000, u'\u00A9')},
+        {"EUC-KR", "\xC7\xD1\xFF.\xB1", u"\uD55C\uFFFD."}, // an undefined byte, and half a letter
+        {"EUC-KR", "\xC7", u""},
+        {"CP1255", "\xE0", u"\u05D0"}, // a point could follow
+        {"No such set", "Text", std::nullopt},
+    };
+    for (const auto& [Charset, Bytes, Text] : Cases)
+        EXPECT_EQ(Charset_Decode(Charset, Bytes), Text) << Charset;
 }
 
 TEST(Encoding, Big_Endian_Floats)

@@ -2,7 +2,7 @@
 
 #include "KeruloLib/Framework/Element_Table.h"
 #include "KeruloLib/Settings/Library_Settings.h"
-#include "TobalLib/Iso_8859.h"
+#include "TobalLib/Charset.h"
 
 #include <chrono>
 
@@ -363,7 +363,7 @@ Text_String Dvb_Text_Decode(std::string_view Bytes)
     if (Selector == 0x15)
         return Dvb_Controls_Drop(Text_String::Utf8_Make(Bytes));
     if ((Selector && Selector < 0x0C) || Selector == 0x10)
-        if (const auto Text = Iso_8859_Decode(Part, Bytes))
+        if (const auto Text = Charset_Decode("ISO-8859-" + Text_String::Number_Make(Part).Utf8_Encode(), Bytes))
             return Dvb_Controls_Drop(*Text);
     return Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
 }
