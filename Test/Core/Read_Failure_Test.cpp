@@ -257,6 +257,7 @@ TEST(Read_Failure, Of_The_End_Is_Told)
         {"open.mxf", Up_To(Mxf_Stream, Partition + "\4"), Mxf_Stream},
         {"clip.mxf", Clip_Open.substr(0, Clip_Open.size() - 1000), Clip}, // within a block of its last frame
         {"open.gxf", Gxf.substr(0, Gxf.size() - 16), Gxf},
+        {"misnamed.mov", Gxf.substr(0, Gxf.size() - 16), Gxf}, // it begins with a few zeros
         {"cut.asf", Asf.substr(0, Asf.rfind(Asf_Index) - Asf_Packet_Size), Asf_Edited},
         {"open.asf", Asf_Open, Asf_Stream},
         // A packet that had just begun, with error correction data and without, and one that lacks its last byte.

@@ -1,4 +1,5 @@
 #include "KeruloLib/Dv/File_DvDif.h"
+#include "KeruloLib/Framework/Known_Signatures.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "TobalLib/Path_Text.h"
 
@@ -40,12 +41,12 @@ bool File_Mpeg4::Is_Track_Part() const
     return std::ranges::count(Lists, Span_Code_At(Span_Level - 2), &Element_Code::Value);
 }
 
-/// Zeros stand where an atom should begin. When that is the beginning of the file its name tells what it was.
+/// Zeros stand where an atom should begin. When a lost sector begins the file its name tells what it was.
 void File_Mpeg4::Damage_Note()
 {
     constexpr std::u16string_view Extensions[] = {u"m4v", u"mov", u"mp4", u"qt"};
     Header_Damaged = true;
-    if (Span_Position() != Span_Offset ||
+    if (Span_Position() != Span_Offset || Zeros_Count({Buffer_Data, Buffer_Length}) < Lost_Sector_Size ||
         !std::ranges::count(Extensions, std::u16string_view(Path_Extension_Copy(Input_Name).Case_Lower())))
         return;
     Format_Accept(u"QuickTime");
