@@ -1,4 +1,5 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
+#include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
 
 namespace
 {
@@ -150,11 +151,12 @@ Text_String File_Mpeg4::Text_List_Read()
         size_t Size = Buffer_Peek_Int32BE();
         const bool Is_Long = Size && Size <= Span_Left() - 4;
         if (!Is_Long)
-            Size = Buffer_Peek_Int16BE(); // the language follows
-        Buffer_Skip_Bytes(4);
+            Size = Buffer_Peek_Int16BE();
+        Buffer_Skip_Bytes(2);
+        const auto Language = Buffer_Read_Int16BE();
         if (Size > Span_Left() || !Is_Text({Buffer_Data + Buffer_Cursor + Span_Offset, Size}))
             break;
-        Text = Text_Read(Size);
+        Text = Is_Long ? Text_Read(Size) : Classic_Text_Make(Buffer_Read_Bytes(Size), Language);
     }
     return Text;
 }

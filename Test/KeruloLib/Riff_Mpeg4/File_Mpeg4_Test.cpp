@@ -403,7 +403,13 @@ TEST(File_Mpeg4, Metadata)
         {User(Mov_Atom("\251nam", Bytes_BE(6, 2) + Bytes_BE(0, 2) + std::string("\xFF\xD8\xFF\xE0\0\x10", 6)) +
               Mov_Atom("\251nam", Bytes_BE(3, 2) + Bytes_BE(0, 2) + "Cat")),
             "General 0 Title=Cat\n"}, // a picture is no text
-        {User(Mov_Atom("\251src", Bytes_BE(2, 2) + Bytes_BE(0, 2) + "\xE9t")), "General 0 DistributedBy=\u00E9t\n"},
+        {User(Mov_Atom("\251src", Bytes_BE(2, 2) + Bytes_BE(0x15C7, 2) + "\xE9t")),
+            "General 0 DistributedBy=\u00E9t\n"},
+        // In the scripts of the classic Mac OS, and in UTF-8 with the number of one of its languages.
+        {User(Mov_Atom("\251src", Bytes_BE(2, 2) + Bytes_BE(0, 2) + "\x8Et")), "General 0 DistributedBy=\u00E9t\n"},
+        {User(Mov_Atom("\251src", Bytes_BE(4, 2) + Bytes_BE(11, 2) + "\x93\xFA\x96\x7B")),
+            "General 0 DistributedBy=\u65E5\u672C\n"},
+        {User(Mov_Atom("\251src", Bytes_BE(3, 2) + Bytes_BE(0, 2) + "\u00E9t")), "General 0 DistributedBy=\u00E9t\n"},
         {User(Language_Text("albm", std::string("\xFE\xFF\0A\0B", 6))), "General 0 Album=AB\n"},
         {User(Language_Text("kywd", "\x02\x02"
                                     "dv\x04tape")),
