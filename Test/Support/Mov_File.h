@@ -17,13 +17,17 @@ inline std::string Mov_Full_Atom(const std::string& Code, const std::string& Con
 }
 
 /// The reference of a track whose media is in another file.
-inline std::string Mov_Alias(const std::string& Folder, const std::string& Name)
+inline std::string Mov_Alias(const std::string& Folder, const std::string& Name, const std::u16string& Full_Name = {})
 {
     std::string Record =
         Bytes_BE(0, 4) + Bytes_BE(0, 2) + Bytes_BE(2, 2) + std::string(42, '\0') + Bytes_BE(Name.size(), 1) + Name;
     Record.resize(150, '\0');
     if (!Folder.empty())
         Record += Bytes_BE(0, 2) + Bytes_BE(Folder.size(), 2) + Folder + std::string(Folder.size() % 2, '\0');
+    if (!Full_Name.empty())
+        Record += Bytes_BE(14, 2) + Bytes_BE(Full_Name.size() * 2 + 2, 2) + Bytes_BE(Full_Name.size(), 2);
+    for (const auto Unit : Full_Name)
+        Record += Bytes_BE(Unit, 2);
     Record += Bytes_BE(0xFFFF, 2) + Bytes_BE(0, 2);
     Record.replace(4, 2, Bytes_BE(Record.size(), 2));
     return Mov_Atom("dinf", Mov_Full_Atom("dref", Bytes_BE(1, 4) + Mov_Full_Atom("alis", Record)));

@@ -40,10 +40,10 @@ private:
         Mpeg4_Sample_Times Times;
         uint64_t Samples_Passed = 0; ///< with those that weren't read
         uint64_t Samples_Count = 0;
-        uint64_t Samples_Empty = 0; ///< of them those at the end
-        bool Is_Dv_Guessed = false; ///< its first sample will tell
-        Text_String File_Name;      ///< of the file that holds the media; empty for this one
-        bool File_Is_Reachable = true;
+        uint64_t Samples_Empty = 0;             ///< of them those at the end
+        bool Is_Dv_Guessed = false;             ///< its first sample will tell
+        Text_String File_Name;                  ///< of the file that holds the media; empty for this one
+        std::vector<Text_String> File_Places;   ///< where that file may lie, the likeliest first
         uint64_t Edit_Delay = 0;                ///< in milliseconds
         std::optional<uint32_t> TimeCode_Track; ///< the track that it refers to for its timecode
         bool TimeCode_Visual = false;
@@ -270,7 +270,8 @@ private:
     // ---- Media in other files
 
     void Data_Reference_Alias_Read();
-    Text_String Alias_Name_Make(const Text_String& Folder, const Text_String& Name) const;
+    void Alias_Resolve(const Text_String& Folder, const Text_String& Name, const Text_String& Short_Name);
+    Text_String Track_File_Find(const Track_Record& Track) const;
     void TimeCode_File_Read(const Track_Record& Track);
     void Track_File_Merge(const Track_Record& Track);
 

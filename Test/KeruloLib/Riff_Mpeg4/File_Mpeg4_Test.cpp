@@ -585,7 +585,8 @@ TEST(File_Mpeg4, Media_In_Other_Files)
     Movie.Media_Info = Mov_Alias("", "Self.mov");
     const auto Back = Movie.Bytes(Layout::Header_First);
     Folder.File_Make("Other.mov", Back);
-    Folder.File_Make("Tape/Clip.dv", Stream);
+    for (const auto* Name : {"Tape/Clip.dv", "K\u00F6ln.dv", "Ein Tag in K\u00F6ln.dv"})
+        Folder.File_Make(Name, Stream);
     const struct
     {
         const char* Folder;
@@ -593,15 +594,20 @@ TEST(File_Mpeg4, Media_In_Other_Files)
         const char* Source;
         const char* Source_Info;
         size_t Size; ///< of the other file
+        std::u16string Full_Name = {};
     } Cases[] = {
         {"", "Self.mov", "", "", 0}, {"Tape", "Clip.dv", "Tape/Clip.dv", "", Stream.size()},
         {"", "Gone.dv", "Gone.dv", "Missing", 0}, {"..", "Clip.dv", "../Clip.dv", "Missing", 0},
         {"", "Tape/Clip.dv", "Tape/Clip.dv", "Missing", 0},
-        {"", "Other.mov", "Other.mov", "Missing", Back.size()}, // there it is this file that can't be opened again
+        {"", "Other.mov", "Other.mov", "Missing", Back.size()},   // there it is this file that can't be opened again
+        {"Old", "K\x9Aln.dv", "K\u00F6ln.dv", "", Stream.size()}, // the folder has another name now
+        {"Old", "Self.mov", "Old/Self.mov", "Missing", 0},
+        {"", "Ein Tag#1A.dv", "Ein Tag in K\u00F6ln.dv", "", Stream.size(), u"Ein Tag in K\u00F6ln.dv"},
+        {"", "K\x9Aln.dv", "K\u00F6ln.dv", "", Stream.size(), u"Ko\u0308ln.dv"}, // as a Mac has it, and others haven't
     };
     for (const auto& Case : Cases)
     {
-        Movie.Media_Info = Mov_Alias(Case.Folder, Case.Name);
+        Movie.Media_Info = Mov_Alias(Case.Folder, Case.Name, Case.Full_Name);
         const auto Bytes = Movie.Bytes(Layout::Header_First);
         Kerulo_Internal Analysis;
         ASSERT_NE(Analysis.Analysis_Start(Folder.File_Make("Self.mov", Bytes)), 0U);
