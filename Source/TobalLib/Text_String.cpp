@@ -13,6 +13,11 @@ constexpr char16_t Local_Units[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x
     0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
     0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
 
+constexpr char16_t Local_Letter(uint8_t Byte)
+{
+    return Byte >= 0x80 && Byte < 0xA0 ? Local_Units[Byte - 0x80] : Byte;
+}
+
 std::string_view Text_Until_Nul(const char* Text, size_t Length)
 {
     return {Text, Length == Text_None ? std::strlen(Text) : strnlen(Text, Length)};
@@ -195,9 +200,7 @@ Text_String& Text_String::Local_Assign_Sized(const char* Text, size_t Length)
     if (auto Decoded = Undeclared_Utf8_Decode(Text_Until_Nul(Text, Length)))
         return *this = std::move(*Decoded);
     Latin1_Assign_Sized(Text, Length);
-    for (auto& Unit : *this)
-        if (Unit >= 0x80 && Unit < 0xA0)
-            Unit = Local_Units[Unit - 0x80];
+    std::ranges::transform(*this, begin(), Local_Letter);
     return *this;
 }
 
@@ -261,6 +264,16 @@ std::string Text_String::Utf8_Encode() const
             {
                 Character = 0x10000 + ((Character - 0xD800) << 10) + (Low - 0xDC00);
                 ++Position;
+            }
+            else if ((Character & 0xFE80) == 0xDC80) // a byte of a file name
+            {
+                const auto Byte = static_cast<uint8_t>(Character);
+                Character = Character < 0xDD00 ? Local_Letter(Byte) : 0;
+                if (Character < 0xA0) // it has no letter, or another name has the same
+                {
+                    Result += '%' + Hex8_Make(Byte).Utf8_Encode();
+                    continue;
+                }
             }
             else
                 Character = 0xFFFD;

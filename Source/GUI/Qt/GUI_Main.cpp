@@ -189,7 +189,7 @@ void GUI_Main::Open_State_Show()
     const std::vector<Text_String> Unopened = Core->List().Names_Unopened();
     QStringList Names;
     for (size_t Name = 0; Name < std::min(Unopened.size(), Names_Listed); Name++)
-        Names += QFile::decodeName(Platform::Native_Name(Unopened[Name]).c_str());
+        Names += QString::fromStdString(Unopened[Name].Utf8_Encode());
     if (Unopened.size() > Names_Listed)
         Names += tr("...");
     if (!Unopened.empty())

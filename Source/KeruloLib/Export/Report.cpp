@@ -81,16 +81,12 @@ Text_String Xml_Name(Text_String Label)
     return Unit_In(Label.front(), Name_Start_Units) ? Label : u'_' + Label;
 }
 
-/// Markup characters as entities; characters that XML doesn't allow even so are left out. Half a pair stands for a byte
-/// of a file name that is no text.
+/// Markup characters as entities; characters that XML doesn't allow even so are left out.
 Text_String Markup_Escape(const Text_String& Text)
 {
     Text_String Result;
-    for (size_t Position = 0; Position < Text.size(); ++Position)
+    for (const auto Unit : Text)
     {
-        const auto Unit = Text[Position];
-        const bool Pair = Unit >= 0xD800 && Unit <= 0xDBFF && Position + 1 < Text.size() &&
-                          Text[Position + 1] >= 0xDC00 && Text[Position + 1] <= 0xDFFF;
         if (Unit == u'&')
             Result += u"&amp;";
         else if (Unit == u'"')
@@ -99,10 +95,6 @@ Text_String Markup_Escape(const Text_String& Text)
             Result += u"&lt;";
         else if (Unit == u'>')
             Result += u"&gt;";
-        else if (Pair)
-            Result.append(Text, Position++, 2);
-        else if (Unit >= 0xD800 && Unit <= 0xDFFF)
-            Result += u'\uFFFD';
         else if (Unit == u'\t' || Unit == u'\n' || Unit == u'\r' || (Unit >= u' ' && Unit <= 0xFFFD))
             Result += Unit;
     }

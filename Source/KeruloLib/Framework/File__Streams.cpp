@@ -1,6 +1,7 @@
 #include "KeruloLib/Framework/File__Streams.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
+#include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
 #include <utility>
@@ -151,10 +152,11 @@ void File__Streams::General_Input_Describe(size_t Pos)
         Stream_Field_Set(Pos, General_CompleteName, Password_Remove(Input_Name, Scheme_End));
     else if (!Is_Subparser && !Input_Name.empty())
     {
-        Stream_Field_Set(Pos, General_CompleteName, Input_Name);
-        Stream_Field_Set(Pos, General_FolderName, Path_Directory_Extract(Input_Name));
-        Stream_Field_Set(Pos, General_FileName, Path_Name_Extract(Input_Name));
-        Stream_Field_Set(Pos, General_FileExtension, Path_Extension_Copy(Input_Name).Case_Lower());
+        const auto Name = Platform::Name_Told_Apart(Input_Name);
+        Stream_Field_Set(Pos, General_CompleteName, Name);
+        Stream_Field_Set(Pos, General_FolderName, Path_Directory_Extract(Name));
+        Stream_Field_Set(Pos, General_FileName, Path_Name_Extract(Name));
+        Stream_Field_Set(Pos, General_FileExtension, Path_Extension_Copy(Name).Case_Lower());
 
         const Disk_File File(Input_Name);
         Stream_Field_Set(Pos, General_File_Created_Date, File.Created_Utc_Text());

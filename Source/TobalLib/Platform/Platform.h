@@ -5,13 +5,17 @@
 #include <vector>
 
 /// Everything the system asks of the operating system. Names are Text_String in the platform's own form; bytes that
-/// are not UTF-8 become U+DC80 to U+DCFF on the way in and the same bytes again on the way out.
+/// are not UTF-8 become U+DC80 to U+DCFF on the way in and the same bytes again on the way out. Reports show them in
+/// Windows-1252, and those without a letter there as "%81".
 namespace Platform
 {
 inline constexpr char16_t Path_Separator = u'/';
 
 std::string Native_Name(const Text_String& Name);
 Text_String Name_From_Native(std::string_view Native);
+/// For reports: where another file has the name that they would show, such bytes become U+DD80 to U+DDFF, shown as
+/// "%E4".
+Text_String Name_Told_Apart(const Text_String& Name);
 
 /// The name as it stands when it exists; otherwise that of the entry that differs only in the case of ASCII letters.
 std::string Existing_Native_Name(const Text_String& Name);

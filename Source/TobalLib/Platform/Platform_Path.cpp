@@ -14,7 +14,9 @@ namespace
 {
 using std::filesystem::file_type;
 
-constexpr char16_t Byte_Escape = 0xDC00; // plus the byte, 0x80 to 0xFF
+// Plus the byte, 0x80 to 0xFF.
+constexpr char16_t Byte_Escape = 0xDC00;
+constexpr char16_t Byte_Escape_Apart = 0xDD00;
 
 template<class T>
 T Ascii_Upper(T Char)
@@ -82,6 +84,22 @@ size_t Utf8_Sequence_Length(char Lead)
     return Byte < 0x80 ? 1 : Byte < 0xE0 ? 2 : Byte < 0xF0 ? 3 : 4;
 }
 
+Text_String Name_Make(std::string_view Native, char16_t Escape)
+{
+    Text_String Name;
+    while (!Native.empty())
+    {
+        const auto Sequence = Native.substr(0, Utf8_Sequence_Length(Native.front()));
+        const auto Char = Text_String::Utf8_Make(Sequence);
+        if (Char.empty())
+            Name += static_cast<char16_t>(Escape + static_cast<uint8_t>(Native.front()));
+        else
+            Name += Char;
+        Native.remove_prefix(Char.empty() ? 1 : Sequence.size());
+    }
+    return Name;
+}
+
 bool Pattern_Matches(std::u16string_view Pattern, std::u16string_view Name)
 {
     if (Pattern == u"*.*")
@@ -134,10 +152,11 @@ std::string Native_Name(const Text_String& Name)
     {
         if (Unit_Is(Position, 0xD800, 0xDBFF) && Unit_Is(Position + 1, 0xDC00, 0xDFFF))
             ++Position;
-        else if (Unit_Is(Position, Byte_Escape + 0x80, Byte_Escape + 0xFF))
+        else if (Unit_Is(Position, Byte_Escape + 0x80, Byte_Escape + 0xFF) ||
+                 Unit_Is(Position, Byte_Escape_Apart + 0x80, Byte_Escape_Apart + 0xFF))
         {
             Native += Text_String(Units.substr(Done, Position - Done)).Utf8_Encode();
-            Native += static_cast<char>(Units[Position] - Byte_Escape);
+            Native += static_cast<char>(Units[Position]);
             Done = Position + 1;
         }
     }
@@ -146,18 +165,14 @@ std::string Native_Name(const Text_String& Name)
 
 Text_String Name_From_Native(std::string_view Native)
 {
-    Text_String Name;
-    while (!Native.empty())
-    {
-        const auto Sequence = Native.substr(0, Utf8_Sequence_Length(Native.front()));
-        const auto Char = Text_String::Utf8_Make(Sequence);
-        if (Char.empty())
-            Name += static_cast<char16_t>(Byte_Escape + static_cast<uint8_t>(Native.front()));
-        else
-            Name += Char;
-        Native.remove_prefix(Char.empty() ? 1 : Sequence.size());
-    }
-    return Name;
+    return Name_Make(Native, Byte_Escape);
+}
+
+Text_String Name_Told_Apart(const Text_String& Name)
+{
+    const auto Shown = Text_String::Utf8_Make(Name.Utf8_Encode());
+    const bool Is_Other = Shown != Name && Path_Kind_Read(Shown) != Path_Kind::Missing;
+    return Is_Other ? Name_Make(Native_Name(Name), Byte_Escape_Apart) : Name;
 }
 
 std::string Existing_Native_Name(const Text_String& Name)
