@@ -1,5 +1,12 @@
 #include "KeruloLib/Misc/File_Png.h"
 
+#include <utility>
+
+namespace
+{
+constexpr uint64_t Chunk_Smallest = 12; // length, type and checksum
+}
+
 const Element_Table<File_Png> File_Png::Chunks = {
     {"IHDR", &File_Png::Ihdr_Read},
     {"IEND", &File_Png::End_Read},
@@ -28,16 +35,36 @@ void File_Png::File_Header_Read()
         Stream_Field_Set(Image_Format, Format);
         Stream_Field_Set(Image_Codec, Format);
         Streams_Fill();
+        End_Seek(Span_Position());
     }
 }
 
 void File_Png::Span_Header_Read()
 {
+    const auto Begin = Span_Position();
     const auto Data_Size = Buffer_Read_Int32BE();
-    Span_Code_Set(Buffer_Read_Int32BE());
-    const auto Size = uint64_t{Data_Size} + 12; // length, type and checksum
-    Completeness.Element_Begin(1, Span_Position() - Span_Offset, Size);
+    const auto Code = Buffer_Read_Int32BE();
+    if (!Span_Is_Healthy())
+        return;
+    if (std::exchange(End_Sought, Unknown) == Begin && Code != Last_Chunk)
+    {
+        Parse_Jump(Next_Chunk);
+        return;
+    }
+    const auto Size = Chunk_Smallest + Data_Size;
+    Completeness.Element_Begin(1, Begin, Size);
+    Span_Code_Set(Code);
     Span_Length_Set(Size);
+}
+
+/// The last chunk is mostly found where the file ends. Else the chunks from Next on lead to it.
+void File_Png::End_Seek(uint64_t Next)
+{
+    if (Is_Subparser || !Settings->IsSeekable_Read() || Input_Size == Unknown || Input_Size < Next + Chunk_Smallest)
+        return;
+    Next_Chunk = Next;
+    End_Sought = Input_Size - Chunk_Smallest;
+    Parse_Jump(End_Sought);
 }
 
 void File_Png::Ihdr_Read()
@@ -68,6 +95,7 @@ void File_Png::Ihdr_Read()
         Stream_Field_Set(Image_Codec, u"LZ77 variant");
     }
     Streams_Fill();
+    End_Seek(Span_End_At(Span_Level));
 }
 
 void File_Png::End_Read()

@@ -2,8 +2,8 @@
 
 #include "KeruloLib/Framework/Element_Table.h"
 
-/// PNG images, and the MNG animations and JNG images of the same family. Reads the image header, IHDR, and the
-/// headers of the other chunks up to the last one, without which the file is cut off.
+/// PNG images, and the MNG animations and JNG images of the same family. Reads the image header, IHDR, and looks for
+/// the last chunk, without which the file is cut off.
 class File_Png final : public File__Analyze
 {
 protected:
@@ -19,7 +19,10 @@ private:
     static const Element_Table<File_Png> Chunks;
 
     void Ihdr_Read();
+    void End_Seek(uint64_t Next);
     void End_Read();
 
     uint64_t Last_Chunk = 0;
+    uint64_t End_Sought = Unknown;
+    uint64_t Next_Chunk = 0;
 };

@@ -74,3 +74,15 @@ TEST(File_Png, Tells_That_It_Is_Cut_Off)
         EXPECT_FALSE(Is_Cut(Whole + "and more"));
     }
 }
+
+TEST(File_Png, Is_Not_Read_To_Its_End)
+{
+    const auto Data = Chunk("IDAT", std::string(1000, 'd'));
+    const auto Image = Png_Signature + Chunk("IHDR", std::string(13, '\1')) + Data + Data + Chunk("IEND", "");
+    Analysis_Settings Settings;
+    File_Png Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Parser.Input_Open(Image.size());
+    Parser.Input_Feed(reinterpret_cast<const uint8_t*>(Image.data()), 100);
+    EXPECT_EQ(Parser.Jump_Target, Image.size() - Chunk("IEND", "").size());
+}
