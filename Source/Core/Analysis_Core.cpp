@@ -1,5 +1,6 @@
 #include "Core/Analysis_Core.h"
 
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Settings/Event.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -134,7 +135,7 @@ size_t Analysis_Core::Video_Reported(size_t File) const
 {
     const auto Videos = Dv_Videos(File);
     for (const size_t Pos : Videos)
-        if (!Field(File, Stream_Kind::Video, Pos, u"FrameCount_Speed").empty())
+        if (!Field(File, Stream_Kind::Video, Pos, Finding.FrameCount_Speed).empty())
             return Pos;
     return Videos.empty() ? 0 : Videos.front();
 }

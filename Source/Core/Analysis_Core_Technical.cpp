@@ -1,5 +1,7 @@
 #include "Core/Analysis_Core.h"
 
+#include "KeruloLib/Framework/Findings.h"
+
 #include <algorithm>
 
 namespace
@@ -41,6 +43,11 @@ std::string Html_Shorten(std::string_view Html)
     return Short;
 }
 
+std::string Statistics_Name()
+{
+    return Text_String(Finding.Errors_Stats_Begin).Utf8_Encode();
+}
+
 /// The statistics of the frame analysis, which the program shows in reports of its own, are cut out of the first file
 /// that has some. No value holds a line end: what begins a line is a name.
 void Statistics_Cut(std::string& Report, std::string_view Cut_From, std::string_view Cut_To)
@@ -70,12 +77,12 @@ std::string Analysis_Core::Technical_Report(const char16_t* Form, std::string_vi
 
 std::string Analysis_Core::Technical_Text()
 {
-    return Technical_Report(u"", "Errors_Stats_Begin ", "\r\n\r\n");
+    return Technical_Report(u"", Statistics_Name() + " ", "\r\n\r\n");
 }
 
 std::string Analysis_Core::Technical_Xml()
 {
-    return Technical_Report(u"XML", "<Errors_Stats_Begin>", "</track>");
+    return Technical_Report(u"XML", "<" + Statistics_Name() + ">", "</track>");
 }
 
 std::string Analysis_Core::Technical_Html()
@@ -92,7 +99,7 @@ std::string Analysis_Core::Technical_Html()
         Page += Report;
     }
     List().Setting_Apply(u"Inform", u"");
-    Statistics_Cut(Page, "  <tr>\r\n    <td><i>Errors_Stats_Begin :</i></td>", "</table>");
+    Statistics_Cut(Page, "  <tr>\r\n    <td><i>" + Statistics_Name() + " :</i></td>", "</table>");
     if (File < File_Count)
         Page.append("<p>This view tells of ")
             .append(Text_String::Number_Make(File).Utf8_Encode())

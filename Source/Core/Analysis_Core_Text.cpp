@@ -1,4 +1,5 @@
 #include "Core/Frame_Rows.h"
+#include "KeruloLib/Framework/Findings.h"
 
 #include <algorithm>
 
@@ -70,9 +71,9 @@ void Analysis_Core::Frame_Rows_Append(std::string& Target, size_t File)
 std::string Analysis_Core::Closing_Stats(size_t File) const
 {
     if (Verbosity >= 0.5F)
-        return Video_Field(File, u"Errors_Stats_End_05");
+        return Video_Field(File, Finding.Errors_Stats_End_05);
     if (Verbosity >= 0.3F)
-        return Video_Field(File, u"Errors_Stats_End_03");
+        return Video_Field(File, Finding.Errors_Stats_End_03);
     return {};
 }
 
@@ -119,7 +120,7 @@ std::string Analysis_Core::ByFrame_Text()
         {
             Output.append(Header_Line()).append(", verbosity is ").append(Verbosity_Text()).append("\n\n");
             File_Header_Append(Output, File);
-            Output.append(Line_Breaks_Fix(Video_Field(File, u"Errors_Stats_Begin"))).append("\n");
+            Output.append(Line_Breaks_Fix(Video_Field(File, Finding.Errors_Stats_Begin))).append("\n");
         }
         Frame_Rows_Append(Output, File);
         if (Show_Closing_Stats)
@@ -131,7 +132,7 @@ std::string Analysis_Core::ByFrame_Text()
 
 std::string Analysis_Core::ByFrame_Table_Text(size_t File)
 {
-    std::string Text = Line_Breaks_Fix(Video_Field(File, u"Errors_Stats_Begin")) + "\n";
+    std::string Text = Line_Breaks_Fix(Video_Field(File, Finding.Errors_Stats_Begin)) + "\n";
     Frame_Rows_Append(Text, File);
     return Text;
 }

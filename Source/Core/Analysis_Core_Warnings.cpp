@@ -1,6 +1,7 @@
 #include "Core/Analysis_Core.h"
 
 #include "KeruloLib/Framework/File_Completeness.h"
+#include "KeruloLib/Framework/Findings.h"
 
 bool Analysis_Core::Has_Dv_Track(size_t File) const
 {
@@ -14,18 +15,18 @@ bool Analysis_Core::Has_Dv_Track(size_t File) const
 
 bool Analysis_Core::Is_Unread(size_t File, std::u16string_view Extent) const
 {
-    return List_Handle->Field_By_Name(File, Stream_Kind::General, 0, Text_String(File_Completeness::Field)) == Extent;
+    return List_Handle->Field_By_Name(File, Stream_Kind::General, 0, Finding.Read_Failure) == Extent;
 }
 
 /// Empty when there are frames, and when the file is known to have none.
 std::string Analysis_Core::Frames_Unread_Text(size_t File) const
 {
     const std::string Name = General_Field(File, u"CompleteName");
-    if (Video_Field(File, u"Source_Info") == "Missing")
+    if (Video_Field(File, Finding.Source_Info) == "Missing")
         return "The video of this file lies in another one, which could not be read: " + Video_Field(File, u"Source");
     if (Is_Unread(File, File_Completeness::All))
         return "This file could not be read: " + Name;
-    if (Has_Dv_Track(File) && Video_Field(File, u"FrameCount_Speed").empty())
+    if (Has_Dv_Track(File) && Video_Field(File, Finding.FrameCount_Speed).empty())
         return "No frame of this file could be read: " + Name;
     return {};
 }
@@ -49,9 +50,9 @@ std::vector<Analysis_Core::File_Warning> Analysis_Core::File_Warnings(size_t Fil
     const size_t Tracks = Dv_Videos(File).size();
     const std::string Promised = Video_Field(File, u"FrameCount");
     const bool Has_Count = Form == Report_Form::Text ? !Promised.empty() : Form == Report_Form::Xml;
-    if (Tracks && Has_Count && Promised != Video_Field(File, u"FrameCount_Speed"))
+    if (Tracks && Has_Count && Promised != Video_Field(File, Finding.FrameCount_Speed))
         Warnings.push_back({"1", "Warning, frame count is maybe incoherant (reported by Kerulo: " + Promised + ")"});
-    if (Tracks > 1 || !Video_Field(File, u"Source_DvTracks").empty())
+    if (Tracks > 1 || !Video_Field(File, Finding.Source_DvTracks).empty())
         Warnings.push_back({"3", "Warning, only the first DV track of this file was analysed"});
     return Warnings;
 }

@@ -1,6 +1,7 @@
 #include "Core/Frame_Rows.h"
 #include "Core/Report_Text.h"
 #include "KeruloLib/Dv/DvDif_Summary.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "TobalLib/Xml_Writer.h"
 
 #include <optional>
@@ -155,7 +156,7 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
         Xml.End();
     }
 
-    const std::string Frame_Count = Held ? Video_Field(File, u"FrameCount_Speed") : "";
+    const std::string Frame_Count = Held ? Video_Field(File, Finding.FrameCount_Speed) : "";
     if (!Frame_Count.empty())
         Xml.Element("frames_count", Frame_Count);
     const auto Warnings = File_Warnings(File, Frame_Count.empty() ? Report_Form::Xml_Without_Count : Report_Form::Xml);

@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Dv/DvDif_Summary.h"
 #include "KeruloLib/Framework/File__Analyze.h"
+#include "KeruloLib/Framework/Findings.h"
 
 #include <algorithm>
 
@@ -67,17 +68,17 @@ void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings
         Parser.Stream_Field_Set_Named({Stream_Kind::Video, 0}, Name, Value);
         Parser.Stream_Field_Flags_Set({Stream_Kind::Video, 0}, Name, u"N NT");
     };
-    Field_Set(u"Errors_Stats_Begin", Text_String(Frame_Line_Titles));
-    Field_Set(u"Errors_Stats_03", Lines_03);
-    Field_Set(u"Errors_Stats_05", Lines_05);
-    Field_Set(u"Errors_Stats_09", Lines_09);
-    Field_Set(u"Errors_Stats_10", Lines_10);
-    Field_Set(u"Errors_Stats", Verbosity >= 1.0f   ? Lines_10
-                               : Verbosity >= 0.9f ? Lines_09
-                               : Verbosity >= 0.5f ? Lines_05
-                                                   : Lines_03);
-    Field_Set(u"Errors_Stats_End_03", Summary.Counts);
-    Field_Set(u"Errors_Stats_End_05", Summary.All);
-    Field_Set(u"Errors_Stats_End", Verbosity >= 0.5f ? Summary.All : Summary.Counts);
-    Field_Set(u"FrameCount_Speed", Text_String::Number_Make(Totals.Frames));
+    Field_Set(Finding.Errors_Stats_Begin, Text_String(Frame_Line_Titles));
+    Field_Set(Finding.Errors_Stats_03, Lines_03);
+    Field_Set(Finding.Errors_Stats_05, Lines_05);
+    Field_Set(Finding.Errors_Stats_09, Lines_09);
+    Field_Set(Finding.Errors_Stats_10, Lines_10);
+    Field_Set(Finding.Errors_Stats, Verbosity >= 1.0f   ? Lines_10
+                                    : Verbosity >= 0.9f ? Lines_09
+                                    : Verbosity >= 0.5f ? Lines_05
+                                                        : Lines_03);
+    Field_Set(Finding.Errors_Stats_End_03, Summary.Counts);
+    Field_Set(Finding.Errors_Stats_End_05, Summary.All);
+    Field_Set(Finding.Errors_Stats_End, Verbosity >= 0.5f ? Summary.All : Summary.Counts);
+    Field_Set(Finding.FrameCount_Speed, Text_String::Number_Make(Totals.Frames));
 }

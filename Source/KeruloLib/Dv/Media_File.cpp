@@ -1,6 +1,7 @@
 #include "KeruloLib/Dv/Media_File.h"
 
 #include "KeruloLib/Dv/Nested_Frames.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "TobalLib/Path_Text.h"
@@ -50,15 +51,15 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     if (Tapes.size() > 1)
     {
         // For the host: only the first one was analysed.
-        Parser.Stream_Field_Set_Named(Place, u"Source_DvTracks", Tapes.size(), Replace);
-        Parser.Stream_Field_Flags_Set(Place, u"Source_DvTracks", u"N NT");
+        Parser.Stream_Field_Set_Named(Place, Finding.Source_DvTracks, Tapes.size(), Replace);
+        Parser.Stream_Field_Flags_Set(Place, Finding.Source_DvTracks, u"N NT");
     }
     if (Kind == Stream_Kind::Video && Frame_Count > Parser.Stream_Field_Get(Pos, Video_FrameCount).UInt64_Parse())
         Parser.Stream_Field_Set(Pos, Video_FrameCount, Frame_Count, Replace); // some are missing
     Parser.Stream_Field_Set_Named(Place, u"Source", Name, Replace);
     if (!Is_Found)
     {
-        Parser.Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
+        Parser.Stream_Field_Set_Named(Place, Finding.Source_Info, u"Missing");
         return {};
     }
 

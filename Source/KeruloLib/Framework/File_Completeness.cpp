@@ -1,6 +1,7 @@
 #include "KeruloLib/Framework/File_Completeness.h"
 
 #include "KeruloLib/Framework/File__Streams.h"
+#include "KeruloLib/Framework/Findings.h"
 
 #include <algorithm>
 
@@ -41,6 +42,7 @@ void File_Completeness::Tell(File__Streams& File, uint64_t File_Size) const
     bool Has_Streams = false;
     for (size_t Kind = Index_Of(Stream_Kind::General) + 1; Kind < Stream_Kind_Count; Kind++)
         Has_Streams |= File.Stream_Count_Query(Stream_Kind(Kind)) > 0;
-    File.Stream_Field_Set_Named({Stream_Kind::General, 0}, Field, Has_Streams ? Parts : All, Field_Write::Replace);
-    File.Stream_Field_Flags_Set({Stream_Kind::General, 0}, Field, u"N NT");
+    File.Stream_Field_Set_Named(
+        {Stream_Kind::General, 0}, Finding.Read_Failure, Has_Streams ? Parts : All, Field_Write::Replace);
+    File.Stream_Field_Flags_Set({Stream_Kind::General, 0}, Finding.Read_Failure, u"N NT");
 }

@@ -14,8 +14,7 @@ class File__Streams;
 class File_Completeness
 {
 public:
-    // The field of the General stream that tells it to whoever shows the file.
-    static constexpr std::u16string_view Field = u"Read_Failure";
+    // What is missing, for whoever shows the file.
     static constexpr std::u16string_view All = u"All";
     static constexpr std::u16string_view Parts = u"Parts";
 

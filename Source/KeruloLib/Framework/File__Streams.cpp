@@ -1,9 +1,12 @@
 #include "KeruloLib/Framework/File__Streams.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <utility>
 
 namespace
@@ -53,9 +56,8 @@ size_t Derived_Count(Field_Ref Field)
 /// Whether the library tells the program by a field of that name what it found out.
 bool Is_Finding(std::u16string_view Name)
 {
-    static constexpr std::u16string_view Findings[] = {
-        File_Completeness::Field, u"FrameCount_Speed", u"Source_DvTracks", u"Source_Info"};
-    return Name.starts_with(u"Errors_Stats") || std::ranges::count(Findings, Name);
+    using Names = std::array<const char16_t*, sizeof(Finding) / sizeof(const char16_t*)>;
+    return Name.starts_with(Finding.Errors_Stats) || std::ranges::count(std::bit_cast<Names>(Finding), Name);
 }
 
 /// An address without the password that stands before its host.

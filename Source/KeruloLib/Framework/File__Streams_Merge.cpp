@@ -1,4 +1,5 @@
 #include "KeruloLib/Framework/File__Streams.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 
 #include <algorithm>
@@ -159,7 +160,7 @@ void File__Streams::Stream_Import_One(Nested_Analysis& Other, Stream_Place Place
         if (!Other.Field_By_Index(Kind, Other_Pos, Field).empty())
             Stream_Field_Import(Other, Other_Pos, {Kind, Field}, Pos);
     // What couldn't be read of the other file is missing here.
-    if (!Other.Field_By_Name(Stream_Kind::General, 0, File_Completeness::Field).empty())
+    if (!Other.Field_By_Name(Stream_Kind::General, 0, Finding.Read_Failure).empty())
         Completeness.Part_Lose();
 }
 

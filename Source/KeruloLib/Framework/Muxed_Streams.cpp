@@ -1,5 +1,7 @@
 #include "KeruloLib/Framework/Muxed_Streams.h"
 
+#include "KeruloLib/Framework/Findings.h"
+
 Text_String Muxed_Text(size_t Video_Pos)
 {
     return u"Muxed in Video #" + Text_String::Number_Make(Video_Pos + 1);
@@ -42,5 +44,5 @@ void Muxed_Stream_Describe(File__Analyze& Parser, Stream_Place Place, size_t Vid
     Set(u"StreamSize", u"0"); // counted with the video
     Set(u"ID", Video_Get(u"ID") + u"-" + Get(u"ID"));
     Set(u"Source", Video_Get(u"Source"));
-    Set(u"Source_Info", Video_Get(u"Source_Info"));
+    Set(Finding.Source_Info, Video_Get(Finding.Source_Info));
 }

@@ -1,6 +1,7 @@
 #include "KeruloLib/Mxf/File_Clips.h"
 
 #include "KeruloLib/Dv/Nested_Frames.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
 #include "TobalLib/Disk_File.h"
 #include "TobalLib/Platform/Platform.h"
@@ -116,7 +117,7 @@ void File__Clip::Video_Missing_Set(Stream_Place Place)
     if (Media_Name.empty())
         return;
     Stream_Field_Set_Named(Place, u"Source", Media_Name);
-    Stream_Field_Set_Named(Place, u"Source_Info", u"Missing");
+    Stream_Field_Set_Named(Place, Finding.Source_Info, u"Missing");
 }
 
 // ---- XDCAM

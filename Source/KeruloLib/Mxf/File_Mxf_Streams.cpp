@@ -1,6 +1,7 @@
 #include "KeruloLib/Dv/DvDif_Text.h"
 #include "KeruloLib/Dv/Dv_Tracks.h"
 #include "KeruloLib/Dv/Media_File.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Mxf/File_Mxf.h"
 #include "KeruloLib/Video/Mpegv_Names.h"
@@ -175,7 +176,7 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
         if (!Found.Is_Found)
             continue;
         Is_Found = true;
-        Stream_Field_Erase_Named(Place, u"Source_Info");
+        Stream_Field_Erase_Named(Place, Finding.Source_Info);
         External_Sizes[Name] = Found.Size;
         if (Found.Format == u"MXF")
             Stream_Field_Set_Named(Place, u"MuxingMode", Found.Format, Replace);
@@ -184,7 +185,7 @@ void File_Mxf::External_Conclude(const Mxf_Set& Descriptor, const std::vector<co
     if (!Is_Found)
     {
         Stream_Field_Set_Named(Place, u"Source", (*std::ranges::find_if(Locators, Has_Address))->Address, Replace);
-        Stream_Field_Set_Named(Place, u"Source_Info", u"Missing", Replace);
+        Stream_Field_Set_Named(Place, Finding.Source_Info, u"Missing", Replace);
     }
     Descriptor_Apply(Descriptor, Place);
 }

@@ -1,6 +1,7 @@
 #include "KeruloLib/Framework/Feed_Help.h"
 
 #include "KeruloLib/Framework/Element_Table.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Settings/Event.h"
 
 #include <functional>
@@ -573,8 +574,7 @@ TEST(Parse_Loop, Gives_Up_An_Input_Of_Nothing_But_Tiny_Elements)
         EXPECT_EQ(Parser.Elements, Size == 2 ? 8'000'000 : 2'000'000);
         EXPECT_EQ(Parser.Is_Finished(), Size == 2);
         Parser.Input_Close();
-        EXPECT_EQ(
-            Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, File_Completeness::Field).empty(), Size != 2);
+        EXPECT_EQ(Parser.Stream_Field_Get_Named({Stream_Kind::General, 0}, Finding.Read_Failure).empty(), Size != 2);
     }
 }
 
