@@ -222,6 +222,8 @@ TEST_F(GUI_Main_Test, The_Help_Explains_The_Words_Of_The_Reports)
         }
         EXPECT_TRUE(Text.contains("'Repeated'") && Text.contains("'Not Sequential'"));
     }
+    const QString Details = Pages[0]->toPlainText() + Pages[1]->toPlainText();
+    EXPECT_TRUE(Details.contains("\"0,1,2,3,4,5,6,7,8,9,A,B\"")); // in which no frame is marked
 }
 
 TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
