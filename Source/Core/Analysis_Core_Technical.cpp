@@ -100,11 +100,10 @@ std::string Analysis_Core::Technical_Html()
     }
     List().Setting_Apply(u"Inform", u"");
     Statistics_Cut(Page, "  <tr>\r\n    <td><i>" + Statistics_Name() + " :</i></td>", "</table>");
-    if (File < File_Count)
-        Page.append("<p>This view tells of ")
-            .append(Text_String::Number_Make(File).Utf8_Encode())
-            .append(" of ")
-            .append(Text_String::Number_Make(File_Count).Utf8_Encode())
-            .append(" files only: the reports in the Export menu tell of all.</p>");
-    return Page;
+    if (File == File_Count)
+        return Page;
+    const std::string Lacking = "<p>This view tells of " + Text_String::Number_Make(File).Utf8_Encode() + " of " +
+                                Text_String::Number_Make(File_Count).Utf8_Encode() +
+                                " files only: the reports in the Export menu tell of all.</p>";
+    return Lacking + Page + Lacking;
 }

@@ -63,5 +63,6 @@ TEST(Technical_Page, Ends_Where_It_Would_Get_Too_Long)
         const std::string Page = Core.Technical_Html();
         EXPECT_LT(Page.size(), 800'000U);
         EXPECT_TRUE(Page.ends_with(End)) << Page.substr(Page.size() - 200);
+        EXPECT_EQ(Page.starts_with("<p>This view tells of 1 of "), Has(End, Files_Left_Out));
     }
 }

@@ -163,6 +163,28 @@ TEST_F(GUI_Main_Test, Names_Of_Fields_Are_Not_Wrapped)
     }
 }
 
+TEST_F(GUI_Main_Test, Home_And_End_Lead_To_The_Ends_Of_Every_View)
+{
+    Window.resize(800, 250);
+    Open(Damaged_Dv_Make());
+    Window.activateWindow(); // as desktops do after a dialog
+    QApplication::processEvents();
+    Choose("&Options", "All frames");
+    for (int Tab = 0; Tab < Tabs()->count(); Tab++)
+    {
+        Tabs()->setCurrentIndex(Tab);
+        const auto& View = dynamic_cast<QAbstractScrollArea&>(*Window.focusWidget());
+        for (const auto Modifier : {Qt::NoModifier, Qt::ControlModifier})
+        {
+            Press(Qt::Key_End, Modifier);
+            EXPECT_GT(View.verticalScrollBar()->value(), 0) << Tab;
+            EXPECT_EQ(View.verticalScrollBar()->value(), View.verticalScrollBar()->maximum()) << Tab;
+            Press(Qt::Key_Home, Modifier);
+            EXPECT_EQ(View.verticalScrollBar()->value(), 0) << Tab;
+        }
+    }
+}
+
 TEST_F(GUI_Main_Test, Tabs_And_Menu_Go_Together)
 {
     QAction* const Table_Action = Action("&View", "DV analysis by frame (Table)");

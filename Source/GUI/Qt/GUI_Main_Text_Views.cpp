@@ -2,6 +2,8 @@
 
 #include "GUI/Qt/View_Events.h"
 
+#include <QCoreApplication>
+#include <QKeyEvent>
 #include <QScrollBar>
 
 #include <algorithm>
@@ -92,4 +94,12 @@ bool GUI_Main_Kerulo::event(QEvent* Event)
     Scroll_Set(*this, Scroll);
     Event->accept();
     return true;
+}
+
+void GUI_Main_Kerulo::keyPressEvent(QKeyEvent* Event)
+{
+    if (Event->key() == Qt::Key_Home || Event->key() == Qt::Key_End)
+        QCoreApplication::sendEvent(verticalScrollBar(), Event);
+    else
+        QTextEdit::keyPressEvent(Event);
 }

@@ -31,6 +31,7 @@ public:
 
 protected:
     bool event(QEvent* Event) override;
+    void keyPressEvent(QKeyEvent* Event) override;
 
 private:
     Analysis_Core* Text_View_Core; ///< not owned
