@@ -569,6 +569,30 @@ TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
     }
 }
 
+TEST_F(GUI_Main_Test, The_Frame_Table_Has_The_Keys_After_A_File_Was_Chosen)
+{
+    Open("\"" + Sound_Dv_Make() + "\" \"" + Damaged_Dv_Make() + "\"");
+    Tabs()->setCurrentIndex(1);
+    Window.activateWindow(); // as desktops do after a dialog
+    QApplication::processEvents();
+    auto* const Files = Window.findChild<QComboBox*>();
+    Files->setFocus();
+    Files->showPopup();
+    for (const int Key : {Qt::Key_Down, Qt::Key_Return})
+    {
+        QKeyEvent Event(QEvent::KeyPress, Key, Qt::NoModifier);
+        QApplication::sendEvent(Files->view(), &Event);
+    }
+    EXPECT_EQ(Files->currentIndex(), 1);
+    EXPECT_EQ(Window.focusWidget(), Table());
+
+    const QPointF Point(10, 10);
+    QWheelEvent Wheel(
+        Point, Files->mapToGlobal(Point), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(Files, &Wheel);
+    EXPECT_EQ(Files->currentIndex(), 1);
+}
+
 TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)
 {
     const std::string Deep = std::string(100, 'a') + "/" + std::string(100, 'b') + "/" + std::string(100, 'c');

@@ -49,7 +49,18 @@ public:
         QComboBox::showPopup();
     }
 
+    /// Who has chosen a file reads it next: the keys must not choose another one.
+    void hidePopup() override
+    {
+        const bool Was_Open = view()->isVisible();
+        QComboBox::hidePopup();
+        if (Was_Open)
+            parentWidget()->setFocus();
+    }
+
 protected:
+    void wheelEvent(QWheelEvent* Event) override { Event->ignore(); }
+
     void paintEvent(QPaintEvent*) override
     {
         QStylePainter Painter(this);
