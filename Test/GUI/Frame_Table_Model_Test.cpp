@@ -42,16 +42,27 @@ TEST(Frame_Table_Model, Rows_Are_Headed_By_Their_Frame)
     EXPECT_EQ(Model.headerData(9, Qt::Horizontal).toString(), "Video error concealment");
 }
 
-TEST(Frame_Table_Model, Flags_Are_As_Long_As_Their_Words)
+TEST(Frame_Table_Model, The_Widest_Text_Is_Found_As_It_Is_Shown)
 {
-    for (const auto& [Flags, Longest] : {std::pair{" RNR", 2}, std::pair{" R ", 1}})
+    const struct
+    {
+        int Column;
+        std::vector<std::string> Cells;
+        int Widest;
+    } Cases[] = {
+        {6, {" ", "R", "N", "R"}, 2}, // shown as words
+        {6, {" ", "R", " "}, 1},
+        {9, {"  5.00% (       1 \"A\" errors)", " 20.74% (     336 \"A\" errors)"}, 1},
+        {1, {"10:00:00:00", "XX:XX:XX:XX", "10:00:00:02"}, 1},
+    };
+    for (const auto& Case : Cases)
     {
         std::string Text = Titles;
-        for (const char Flag : std::string_view(Flags))
-            Text += std::string("5\t\t\t\t\t\t\t") + Flag + "\tS\n";
+        for (const std::string& Cell : Case.Cells)
+            Text += "5" + std::string(Case.Column + (Case.Column < 9 ? 1 : 11), '\t') + Cell + "\tS\n";
         Frame_Table_Model Model;
         Model.Text_Set(Text);
-        EXPECT_EQ(Model.Row_Longest(6), Longest) << Flags;
+        EXPECT_EQ(Model.Row_Widest(Case.Column), Case.Widest) << Case.Cells[1];
     }
 }
 

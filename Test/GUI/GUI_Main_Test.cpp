@@ -8,6 +8,7 @@
 #include <QComboBox>
 #include <QDeadlineTimer>
 #include <QDropEvent>
+#include <QHeaderView>
 #include <QLabel>
 #include <QMimeData>
 #include <QPushButton>
@@ -591,6 +592,44 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Has_The_Keys_After_A_File_Was_Chosen)
         Point, Files->mapToGlobal(Point), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
     QApplication::sendEvent(Files, &Wheel);
     EXPECT_EQ(Files->currentIndex(), 1);
+}
+
+TEST_F(GUI_Main_Test, The_Columns_Of_The_Frame_Table_Cut_Nothing_Off)
+{
+    // The worst frame lies below the others.
+    Open(File_Make("Worn.dv", Dv_Stream_Make({}, 100, [](size_t Number, Dv_Frame& Frame) {
+        const size_t Each = Number == 90 ? 336 : 1;
+        for (const auto& [Kinds, Sta] : {std::pair{4, 0xF}, {3, 0xE}, {2, 0xC}, {1, 0xA}})
+            Frame.Video_Conceal(Each * static_cast<size_t>(Kinds), static_cast<uint8_t>(Sta));
+    })));
+    Window.resize(800, 400);
+    Tabs()->setCurrentIndex(1);
+    const QAbstractItemModel* const Model = Table()->model();
+    for (int Column = 0; Column < Model->columnCount(); Column++)
+        for (int Row = 0; Row < Model->rowCount(); Row++)
+        {
+            const QString Text = Model->index(Row, Column).data().toString();
+            ASSERT_LT(Table()->fontMetrics().horizontalAdvance(Text), Table()->columnWidth(Column))
+                << Text.toStdString();
+        }
+
+    // A title that stood in the middle of a wide column could lie outside the window.
+    const auto Text_Left = [](const QImage& Image) {
+        for (int X = 0; X < Image.width(); X++)
+            for (int Y = 0; Y < Image.height(); Y++)
+                if (Image.pixelColor(X, Y).lightness() < 100)
+                    return X;
+        return -1;
+    };
+    constexpr int Column = 9;
+    Table()->horizontalScrollBar()->setValue(Table()->columnViewportPosition(Column));
+    QApplication::processEvents();
+    const int Left = Table()->columnViewportPosition(Column) + 1;
+    const auto Begin = [&](QWidget* Area, int Height) {
+        return Text_Left(Area->grab({Left, 2, 300, Height - 4}).toImage());
+    };
+    EXPECT_NEAR(Begin(Table()->horizontalHeader()->viewport(), Table()->horizontalHeader()->height()),
+        Begin(Table()->viewport(), Table()->rowHeight(0)), 3);
 }
 
 TEST_F(GUI_Main_Test, Files_In_One_Deep_Folder_Can_Be_Told_Apart)

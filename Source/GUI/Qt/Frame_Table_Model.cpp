@@ -3,8 +3,10 @@
 #include "Core/Frame_Row.h"
 
 #include <QCoreApplication>
+#include <QFontMetricsF>
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 namespace
@@ -55,6 +57,37 @@ QString Qt_Text(std::string_view Text)
     return QString::fromUtf8(Text.data(), static_cast<qsizetype>(Text.size()));
 }
 
+/// How wide texts are in a table, by the width of each character.
+class Text_Measure
+{
+public:
+    Text_Measure()
+    {
+        const QFontMetricsF Metrics{QFont()};
+        for (size_t Char = 0; Char < Widths.size(); Char++)
+            Widths[Char] = qRound(Unit * Metrics.horizontalAdvance(QChar(static_cast<char16_t>(Char))));
+    }
+
+    /// Without the blanks that align the numbers, which aren't shown.
+    int Width(std::string_view Text) const
+    {
+        int Sum = 0;
+        char Before = ' ';
+        for (const char Char : Text)
+        {
+            if (Char != ' ' || (Before != ' ' && Before != '('))
+                Sum += Widths[static_cast<unsigned char>(Char)];
+            Before = Char;
+        }
+        return Sum;
+    }
+
+private:
+    static constexpr int Unit = 64; ///< of a pixel: whole numbers are added faster
+
+    std::array<int, 256> Widths;
+};
+
 /// Calls Use(position, cell) for each cell of a line, as long as it answers true.
 template<class Function>
 void Cells_Use(std::string_view Line, Function Use)
@@ -74,8 +107,8 @@ void Frame_Table_Model::Text_Set(std::string Text, const QString& Lacking)
     beginResetModel();
     Lacking_Text = Lacking;
     Lines = Lined_Text(std::move(Text));
-    Longest_Find();
-    const size_t Cell_Count = Longest.size();
+    Widest_Find();
+    const size_t Cell_Count = Widest.size();
     Has_Dv_Track = Cell_Count > Cells_Not_Shown;
     Column_Count = Has_Dv_Track ? static_cast<int>(Cell_Count - Cells_Not_Shown) : 1;
     endResetModel();
@@ -89,19 +122,21 @@ void Frame_Table_Model::Clear()
     endResetModel();
 }
 
-void Frame_Table_Model::Longest_Find()
+void Frame_Table_Model::Widest_Find()
 {
-    Longest.clear();
+    Widest.clear();
     if (!Lines.Count())
         return;
-    Longest.resize(static_cast<size_t>(std::ranges::count(Lines.Line(0), '\t')) + 1);
+    const Text_Measure Measure;
+    Widest.resize(static_cast<size_t>(std::ranges::count(Lines.Line(0), '\t')) + 1);
     for (size_t Number = 1; Number < Lines.Count(); Number++)
         Cells_Use(Lines.Line(Number), [&](size_t Position, std::string_view Found) {
-            if (Position >= Longest.size())
+            if (Position >= Widest.size())
                 return false;
-            const size_t Size = std::max(Found.size(), Flag_Words(Position, Found).size());
-            if (Size > Longest[Position].Size)
-                Longest[Position] = {Size, static_cast<int>(Number - 1)};
+            const std::string_view Words = Flag_Words(Position, Found);
+            const int Width = Measure.Width(Words.empty() ? Found : Words);
+            if (Width > Widest[Position].Width)
+                Widest[Position] = {Width, static_cast<int>(Number - 1)};
             return true;
         });
 }
@@ -117,9 +152,9 @@ std::string_view Frame_Table_Model::Cell(int Row, size_t Position) const
     return Result;
 }
 
-int Frame_Table_Model::Row_Longest(int Column) const
+int Frame_Table_Model::Row_Widest(int Column) const
 {
-    return Has_Dv_Track ? Longest[Cell_Position(Column)].Row : 0;
+    return Has_Dv_Track ? Widest[Cell_Position(Column)].Row : 0;
 }
 
 int Frame_Table_Model::rowCount(const QModelIndex& Parent) const

@@ -16,8 +16,8 @@ public:
     void Text_Set(std::string Text, const QString& Lacking = {});
     void Clear();
 
-    /// The row with the longest text of a column: measuring every row would take seconds.
-    int Row_Longest(int Column) const;
+    /// The row with the widest text of a column: laying out every row would take seconds.
+    int Row_Widest(int Column) const;
 
     int rowCount(const QModelIndex& Parent = {}) const override;
     int columnCount(const QModelIndex& Parent = {}) const override;
@@ -26,18 +26,18 @@ public:
     Qt::ItemFlags flags(const QModelIndex& Index) const override;
 
 private:
-    struct Longest_Cell
+    struct Widest_Cell
     {
-        size_t Size = 0;
+        int Width = 0;
         int Row = 0;
     };
 
-    void Longest_Find();
+    void Widest_Find();
     std::string_view Cell(int Row, size_t Position) const;
     QString Frame_Cell_Text(const QModelIndex& Index) const;
 
     Lined_Text Lines;
-    std::vector<Longest_Cell> Longest; ///< of each cell position
+    std::vector<Widest_Cell> Widest; ///< of each cell position
     int Column_Count = 0;
     bool Has_Dv_Track = false;
     QString Lacking_Text;

@@ -92,6 +92,7 @@ public:
         setWordWrap(false);
         setHorizontalScrollMode(ScrollPerPixel);
         horizontalHeader()->setResizeContentsPrecision(0);
+        horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
         verticalHeader()->setResizeContentsPrecision(0);
         // Every row is a line high: nothing has to be measured for them.
         verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
@@ -107,7 +108,7 @@ protected:
         const int Visible = QTableView::sizeHintForColumn(Column);
         if (!Frames->rowCount())
             return Visible;
-        return std::max(Visible, sizeHintForIndex(Frames->index(Frames->Row_Longest(Column), Column)).width() + 1);
+        return std::max(Visible, sizeHintForIndex(Frames->index(Frames->Row_Widest(Column), Column)).width() + 1);
     }
 
     // Styles mark the focus at the current cell, but here the keys make none the current one.
