@@ -3,6 +3,7 @@
 #include "Core/File_Frames.h"
 #include "KeruloLib/Driver/KeruloList_Handle.h"
 
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -15,6 +16,21 @@ class Xml_Writer;
 std::string Maker_Text();
 /// The line that heads the reports: program, version and maker.
 std::string Header_Line();
+
+/// What a part of a report tells of.
+struct Report_Part
+{
+    size_t File;
+    int64_t Frame = -1; ///< -1: the file itself
+
+    auto operator<=>(const Report_Part&) const = default;
+};
+
+struct Report_Mark
+{
+    Report_Part Part;
+    size_t Begin; ///< in the text
+};
 
 /// The one object between the window and the library: it owns the list of analyses, receives their frames and writes
 /// every report.
@@ -50,6 +66,8 @@ public:
     bool Show_Closing_Stats = false;
     bool Threaded = false;
     float Verbosity = 0.5F; ///< frames are listed whose level is at most ten times this
+    /// When set, each report of all files tells there where its parts begin.
+    std::deque<Report_Mark>* Marks = nullptr;
 
     /// The library's event callback; the handler is the core.
     static void Event_Receive(const void* Record, uint64_t Size, uint64_t User_Handler);
@@ -90,6 +108,7 @@ private:
     /// Makes room for the rows of every file, since a text of all frames grows slowly by itself.
     void Frame_Rows_Reserve(std::string& Target, size_t Row_Size);
     void Frame_Rows_Append(std::string& Target, size_t File);
+    void Mark_Add(Report_Part Part, size_t Begin) const;
     float Frame_Rate(size_t File) const;
     int Level_Listed() const;
     std::string Verbosity_Text() const;

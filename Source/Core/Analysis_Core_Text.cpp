@@ -60,9 +60,16 @@ void Analysis_Core::Frame_Rows_Reserve(std::string& Target, size_t Row_Size)
     Target.reserve(Rows * Row_Size);
 }
 
+void Analysis_Core::Mark_Add(Report_Part Part, size_t Begin) const
+{
+    if (Marks)
+        Marks->push_back({Part, Begin});
+}
+
 void Analysis_Core::Frame_Rows_Append(std::string& Target, size_t File)
 {
-    Frame_Rows_Use(File, [&Target](const Frame_Row& Row) {
+    Frame_Rows_Use(File, [&](const Frame_Row& Row) {
+        Mark_Add({File, Row.Frame()}, Target.size());
         Row.Text_Append(Target);
         Target += '\n';
     });
@@ -97,6 +104,7 @@ std::string Analysis_Core::Summary_Text()
     const size_t File_Count = List().Files_Count();
     for (size_t File = 0; File < File_Count; File++)
     {
+        Mark_Add({File}, Output.size());
         if (Show_Header)
         {
             Output.append(Header_Line()).append("\n\n");
@@ -116,6 +124,7 @@ std::string Analysis_Core::ByFrame_Text()
     const size_t File_Count = List().Files_Count();
     for (size_t File = 0; File < File_Count; File++)
     {
+        Mark_Add({File}, Output.size());
         if (Show_Header)
         {
             Output.append(Header_Line()).append(", verbosity is ").append(Verbosity_Text()).append("\n\n");

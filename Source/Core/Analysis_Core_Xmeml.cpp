@@ -103,6 +103,7 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     const Text_String Media =
         Is_Description ? List().Field_By_Name(File, Stream_Kind::Video, Video, u"Source") : Complete_Name;
 
+    Mark_Add({File}, Xml.Size());
     Xml.Begin("clip", Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode()));
     Xml.Element("name", File_Name);
     Xml.Element("duration", Video_Field(File, u"FrameCount"));
@@ -115,7 +116,10 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     Xml.Element("name", File_Name);
     Xml.Element("pathurl", File_Url(Media));
     Xml.End();
-    Frame_Rows_Use(File, [&Xml, Version](const Frame_Row& Row) { Marker_Write(Xml, Row, Version); });
+    Frame_Rows_Use(File, [&](const Frame_Row& Row) {
+        Mark_Add({File, Row.Frame()}, Xml.Size());
+        Marker_Write(Xml, Row, Version);
+    });
     Xml.End();
 }
 

@@ -133,6 +133,7 @@ void Analysis_Core::Xml_Totals_Write(Xml_Writer& Xml, size_t File)
 
 void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
 {
+    Mark_Add({File}, Xml.Size());
     Xml.Begin("file");
     Xml.Element("filepath", General_Field(File, u"CompleteName"));
 
@@ -140,6 +141,7 @@ void Analysis_Core::Xml_File_Write(Xml_Writer& Xml, size_t File)
     std::optional<Frame_Row> Held;
     bool Is_First = true;
     const auto Held_Write = [&](bool Is_Last) {
+        Mark_Add({File, Held->Frame()}, Xml.Size());
         Frame_Write(Xml, *Held, Is_First, Is_Last);
         Is_First = false;
     };

@@ -62,6 +62,7 @@ void Frame_Row::Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_
     for (std::string& Text : Cells)
         Text.clear();
 
+    Frame_Number = static_cast<int64_t>(Frame);
     char Number[20];
     const char* Number_End = std::to_chars(Number, Number + sizeof(Number), Frame).ptr;
     const size_t Length = static_cast<size_t>(Number_End - Number);

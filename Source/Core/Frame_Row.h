@@ -30,6 +30,7 @@ class Frame_Row
 public:
     void Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate);
 
+    int64_t Frame() const { return Frame_Number; }
     /// TAB-separated, without trailing blank cells.
     void Text_Append(std::string& Target) const;
     /// Without leading and trailing spaces.
@@ -43,5 +44,6 @@ private:
     void Comment_Fill(const char* Comment);
 
     std::array<std::string, Column_Count> Cells;
+    int64_t Frame_Number = 0;
     bool Has_Comment = false;
 };

@@ -22,6 +22,8 @@ public:
     void End();
     void Element(std::string_view Name, std::string_view Text, std::string_view Attributes = {});
 
+    size_t Size() const { return Target.size(); } ///< of the text so far
+
     static std::string Attribute(std::string_view Name, std::string_view Value);
 
 private:

@@ -12,6 +12,7 @@
 #include <QLabel>
 #include <QMimeData>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollBar>
 #include <QStatusBar>
 #include <QStatusTipEvent>
@@ -526,6 +527,11 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Shows_A_New_Tape_From_Its_Beginning)
         return std::pair(Table()->rowAt(0), Table()->horizontalScrollBar()->value());
     };
     EXPECT_EQ(Corner_After([&] { Choose("&Options", "All frames"); }), std::pair(20, 30)); // the same tape
+    const auto Leave = [&] {
+        Tabs()->setCurrentIndex(0);
+        Tabs()->setCurrentIndex(1);
+    };
+    EXPECT_EQ(Corner_After(Leave), std::pair(20, 30));
     EXPECT_EQ(Corner_After([&] { Open(Names); }), std::pair(0, 0));
     EXPECT_EQ(Corner_After([&] { Window.findChild<QComboBox*>()->setCurrentIndex(1); }), std::pair(0, 0));
     const auto Open_Elsewhere = [&] {
@@ -534,6 +540,33 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Shows_A_New_Tape_From_Its_Beginning)
         Tabs()->setCurrentIndex(1);
     };
     EXPECT_EQ(Corner_After(Open_Elsewhere), std::pair(0, 0));
+}
+
+/// The row header was not painted anew with the rows, which a grabbed widget is.
+TEST_F(GUI_Main_Test, Frames_Stand_Beside_Their_Numbers)
+{
+    Open(File_Make("Worn.dv", Dv_Stream_Make({}, 100, [](size_t Number, Dv_Frame& Frame) {
+        if (Number % 2)
+            Frame.Video_Conceal(81, 0xA);
+    })));
+    Tabs()->setCurrentIndex(1);
+    QScrollBar* const Bar = Table()->verticalScrollBar();
+    for (const int Height : {400, 407, 414})
+        for (const int From_End : {0, 1, 5})
+            for (const char* const Verbosity : {"All frames", "Errors only", "All frames"})
+            {
+                Window.resize(800, Height);
+                QApplication::processEvents();
+                Bar->setValue(Bar->maximum() - From_End);
+                QApplication::processEvents();
+                Choose("&Options", Verbosity);
+                QApplication::processEvents();
+                const QWidget* const Numbers = Table()->verticalHeader()->viewport();
+                const QRect Place(Numbers->mapTo(&Window, QPoint()), Numbers->size());
+                const QImage Shown = Window.screen()->grabWindow(Window.winId()).toImage().copy(Place);
+                EXPECT_EQ(Shown, Window.grab(Place).toImage().convertToFormat(Shown.format()))
+                    << Height << From_End << Verbosity;
+            }
 }
 
 TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
@@ -560,6 +593,11 @@ TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
             return std::pair(Place() == Before, Place() == std::pair(0, 0));
         };
         EXPECT_EQ(Place_After([&] { Choose("&View", Command); }), std::pair(true, false)) << Command;
+        const auto Leave = [&] {
+            Tabs()->setCurrentIndex(0);
+            Choose("&View", Command);
+        };
+        EXPECT_EQ(Place_After(Leave), std::pair(true, false)) << Command;
         EXPECT_EQ(Place_After([&] { Open(Names); }), std::pair(false, true)) << Command;
         const auto Open_Elsewhere = [&] {
             Tabs()->setCurrentIndex(0);
@@ -568,6 +606,63 @@ TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
         };
         EXPECT_EQ(Place_After(Open_Elsewhere), std::pair(false, true)) << Command;
     }
+}
+
+/// Each tape has its own timecodes.
+TEST_F(GUI_Main_Test, The_Verbosity_Leaves_The_Reader_At_The_Same_Frame)
+{
+    QString Names;
+    for (int File = 10; File < 22; File++)
+    {
+        const std::string Name = "Tape_" + std::to_string(File) + ".dv";
+        Names += "\"" + File_Make(Name, Dv_Stream_Make({.Timecode = {File}}, 60, [](size_t Number, Dv_Frame& Frame) {
+            if (Number % 3 == 0)
+                Frame.Video_Conceal(81, 0xA);
+        })) + "\" ";
+    }
+    Window.resize(800, 300);
+    Open(Names);
+    const struct
+    {
+        const char* Command;
+        QString Top;
+    } Cases[] = {
+        {"DV analysis summary", "Tape_17.dv"},
+        {"DV analysis by frame (Text)", "17:00:01:11"},
+        {"XML output", "<dv_timecode>17:00:01:11"},
+        {"Apple XML Interchange Format, version 4 (for Final Cut 6 or higher) output", "<name>Tape_17"},
+    };
+    for (const auto& [Command, Top] : Cases)
+    {
+        Choose("&View", Command);
+        auto& View = dynamic_cast<Text_View&>(*Tabs()->currentWidget());
+        const auto Line_Top = [&View] { return View.Text().split('\n').value(View.verticalScrollBar()->value()); };
+        const QString Text = View.Text();
+        View.verticalScrollBar()->setValue(static_cast<int>(QStringView(Text).left(Text.indexOf(Top)).count('\n')));
+        const QString Before = Line_Top();
+        ASSERT_TRUE(Before.contains(Top)) << Command;
+        for (const char* const Verbosity : {"All frames", "Errors only"})
+        {
+            Choose("&Options", Verbosity);
+            EXPECT_EQ(Line_Top(), Before) << Command << Verbosity;
+        }
+        Choose("&Options", "Errors and information");
+    }
+
+    Tabs()->setCurrentIndex(1);
+    const auto Frame_Top = [this] {
+        return Table()->model()->headerData(Table()->verticalScrollBar()->value(), Qt::Vertical).toString().toInt();
+    };
+    const auto Frame_Top_At = [&](const char* Verbosity) {
+        Choose("&Options", Verbosity);
+        return Frame_Top();
+    };
+    Table()->verticalScrollBar()->setValue(8);
+    const int Fault = Frame_Top();
+    EXPECT_EQ(Frame_Top_At("All frames"), Fault);
+    Table()->verticalScrollBar()->setValue(Fault - 2);
+    EXPECT_EQ(Frame_Top_At("Errors only"), Fault);
+    EXPECT_EQ(Frame_Top_At("All frames"), Fault - 2); // nobody has scrolled
 }
 
 TEST_F(GUI_Main_Test, The_Frame_Table_Has_The_Keys_After_A_File_Was_Chosen)

@@ -157,6 +157,11 @@ int Frame_Table_Model::Row_Widest(int Column) const
     return Has_Dv_Track ? Widest[Cell_Position(Column)].Row : 0;
 }
 
+int64_t Frame_Table_Model::Frame(int Row) const
+{
+    return Qt_Text(Cell(Row, 0)).toLongLong();
+}
+
 int Frame_Table_Model::rowCount(const QModelIndex& Parent) const
 {
     if (Parent.isValid() || !Column_Count)

@@ -16,6 +16,9 @@ public:
     void Text_Set(std::string Text, const QString& Lacking = {});
     void Clear();
 
+    int Frame_Count() const { return Has_Dv_Track ? rowCount() : 0; }
+    int64_t Frame(int Row) const; ///< its number
+
     /// The row with the widest text of a column: laying out every row would take seconds.
     int Row_Widest(int Column) const;
 

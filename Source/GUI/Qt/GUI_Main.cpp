@@ -118,8 +118,11 @@ void GUI_Main::dropEvent(QDropEvent* Event)
 
 void GUI_Main::Names_Open(const std::vector<Text_String>& Names)
 {
-    QEvent Event(View_Event_Rewind);
-    QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
+    for (int View = 0; View < Tabs->count(); View++)
+    {
+        QEvent Event(View_Event_Rewind);
+        QCoreApplication::sendEvent(Tabs->widget(View), &Event);
+    }
     Core->Session_Start();
     for (const Text_String& Name : Names)
         Core->List().Names_Add(Name);

@@ -154,25 +154,27 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
     Layout->addWidget(Warnings);
     Layout->addWidget(Table);
     connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Files_Changed);
-    connect(Files, &QComboBox::currentIndexChanged, this, &GUI_Main_ByFrame_Table::Rewind);
 }
 
 bool GUI_Main_ByFrame_Table::event(QEvent* Event)
 {
-    if (Event->type() == View_Event_Refresh)
-        Files_Refresh();
-    else if (Event->type() == View_Event_ResetSizes)
-        Table->resizeColumnsToContents();
-    else if (Event->type() == View_Event_Rewind)
-        Rewind();
-    else
+    if (Event->type() == View_Event_Rewind)
     {
-        if (Event->type() == QEvent::Hide && !Event->spontaneous())
-            Frames->Clear();
-        return QWidget::event(Event);
+        const QSignalBlocker Blocker(Files);
+        Files->clear();
     }
+    if (Window_Event_Handle(*Event))
+        return true;
+    if (Event->type() != View_Event_ResetSizes)
+        return QWidget::event(Event);
+    Table->resizeColumnsToContents();
     Event->accept();
     return true;
+}
+
+QAbstractScrollArea& GUI_Main_ByFrame_Table::Scroll_Area()
+{
+    return *Table;
 }
 
 /// With a focus proxy the Tab key would pass over the list of files.
@@ -181,33 +183,32 @@ void GUI_Main_ByFrame_Table::focusInEvent(QFocusEvent*)
     Table->setFocus();
 }
 
-/// Else the first faults of another tape could lie above the view.
-void GUI_Main_ByFrame_Table::Rewind()
+void GUI_Main_ByFrame_Table::Content_Make()
 {
-    Table->horizontalScrollBar()->setValue(0);
-    Table->verticalScrollBar()->setValue(0);
+    Files_Add();
+    Frames_Show(Files->currentIndex());
 }
 
-/// The chosen file stays the chosen one, as long as it is in the list.
-void GUI_Main_ByFrame_Table::Files_Refresh()
+/// Those that were read since the last time.
+void GUI_Main_ByFrame_Table::Files_Add()
 {
-    QStringList Names = QString::fromStdString(Core->File_Names_Text()).split('\n');
-    Names.removeLast(); // after the last line feed
-    const int Chosen = Files->currentIndex();
-    const bool Is_Kept = Chosen >= 0 && Names.value(Chosen) == Files->currentText();
+    const QSignalBlocker Blocker(Files);
+    const QStringList Names = QString::fromStdString(Core->File_Names_Text()).split('\n');
+    for (int File = Files->count(); File < Names.size() - 1; File++) // nothing follows the last line feed
     {
-        const QSignalBlocker Blocker(Files);
-        Files->clear();
-        Files->addItems(Names);
-        for (int File = 0; File < Files->count(); File++)
-            Files->setItemData(File, Path_Tip(Names[File]), Qt::ToolTipRole);
-        if (Is_Kept)
-            Files->setCurrentIndex(Chosen);
+        Files->addItem(Names[File]);
+        Files->setItemData(File, Path_Tip(Names[File]), Qt::ToolTipRole);
     }
-    Files_Changed(Files->currentIndex());
 }
 
+/// Else the first faults of another tape could lie above the view.
 void GUI_Main_ByFrame_Table::Files_Changed(int File)
+{
+    Frames_Show(File);
+    Place_Forget();
+}
+
+void GUI_Main_ByFrame_Table::Frames_Show(int File)
 {
     Files->setToolTip(Files->currentData(Qt::ToolTipRole).toString());
     QStringList Texts;
@@ -222,6 +223,7 @@ void GUI_Main_ByFrame_Table::Files_Changed(int File)
     }
     Warnings_Show(Texts.join('\n'));
     Table->resizeColumnsToContents();
+    Table->doItemsLayout(); // else the scroll bars know of it later
 }
 
 void GUI_Main_ByFrame_Table::Warnings_Show(const QString& Text)

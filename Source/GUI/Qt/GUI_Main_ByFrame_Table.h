@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/Analysis_Core.h"
 #include "GUI/Qt/Frame_Table_Model.h"
+#include "GUI/Qt/Report_View.h"
 
 #include <QWidget>
 
@@ -10,7 +10,7 @@ class QLabel;
 class QTableView;
 
 /// The analysed files, and the warnings and the frames of the chosen one.
-class GUI_Main_ByFrame_Table : public QWidget
+class GUI_Main_ByFrame_Table : public QWidget, private Report_View
 {
     Q_OBJECT
 
@@ -25,8 +25,16 @@ protected:
     void focusInEvent(QFocusEvent* Event) override;
 
 private:
-    void Rewind();
-    void Files_Refresh();
+    QAbstractScrollArea& Scroll_Area() override;
+    void Content_Make() override;
+    void Content_Clear() override { Frames->Clear(); }
+    /// Each frame; those of another tape begin at the top.
+    size_t Part_Count() const override { return Frames->Frame_Count(); }
+    Report_Part Part(size_t Number) const override { return {0, Frames->Frame(static_cast<int>(Number))}; }
+    int Part_Top(size_t Number) const override { return static_cast<int>(Number); }
+
+    void Files_Add();
+    void Frames_Show(int File);
     void Warnings_Show(const QString& Text);
 
     Analysis_Core* Core; ///< not owned

@@ -1,32 +1,17 @@
 #include "GUI/Qt/GUI_Main_Text_Views.h"
 
-#include "GUI/Qt/View_Events.h"
-
+#include <QAbstractTextDocumentLayout>
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QScrollBar>
+#include <QTextDocument>
+#include <QTextFrame>
 
 #include <algorithm>
 #include <set>
 
 namespace
 {
-QPoint Scroll_Read(const QAbstractScrollArea& View)
-{
-    return {View.horizontalScrollBar()->value(), View.verticalScrollBar()->value()};
-}
-
-void Scroll_Set(const QAbstractScrollArea& View, QPoint Scroll)
-{
-    View.horizontalScrollBar()->setValue(Scroll.x());
-    View.verticalScrollBar()->setValue(Scroll.y());
-}
-
-bool Is_Hiding(const QEvent& Event)
-{
-    return Event.type() == QEvent::Hide && !Event.spontaneous();
-}
-
 qreal Name_Width_Longest(const QString& Html, QFont Font)
 {
     constexpr QStringView Begin = u"<td><i>";
@@ -53,18 +38,21 @@ GUI_Main_Text_View::GUI_Main_Text_View(Analysis_Core* Core, Report_Function Repo
 
 bool GUI_Main_Text_View::event(QEvent* Event)
 {
-    if (Is_Hiding(*Event))
-        Text_Set({});
-    if (Event->type() == View_Event_Rewind)
-        Scroll_Set(*this, {});
-    if (Event->type() != View_Event_Refresh)
-        return Text_View::event(Event);
-    const QPoint Scroll = Scroll_Read(*this);
-    Text_Set({}); // the old one goes before the new one comes
+    return Window_Event_Handle(*Event) || Text_View::event(Event);
+}
+
+void GUI_Main_Text_View::Content_Make()
+{
+    Content_Clear(); // the old text goes before the new one comes
+    Text_View_Core->Marks = &Marks;
     Text_Set(Text_View_Report(*Text_View_Core));
-    Scroll_Set(*this, Scroll);
-    Event->accept();
-    return true;
+    Text_View_Core->Marks = nullptr;
+}
+
+void GUI_Main_Text_View::Content_Clear()
+{
+    Text_Set({});
+    Marks = {};
 }
 
 GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
@@ -77,23 +65,18 @@ GUI_Main_Kerulo::GUI_Main_Kerulo(Analysis_Core* Core, QWidget* Parent)
 
 bool GUI_Main_Kerulo::event(QEvent* Event)
 {
-    if (Is_Hiding(*Event))
-        clear();
-    if (Event->type() == View_Event_Rewind)
-        Scroll_Set(*this, {});
-    if (Event->type() != View_Event_Refresh)
-        return QTextEdit::event(Event);
+    return Window_Event_Handle(*Event) || QTextEdit::event(Event);
+}
+
+void GUI_Main_Kerulo::Content_Make()
+{
     QString Html = QString::fromStdString(Text_View_Core->Technical_Html());
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else a long table is laid out without the bar first
     // In the library's page the first column is too narrow for many names. The values keep half of the view at least.
     constexpr int Padding = 4;
     const int Width = std::min(qCeil(Name_Width_Longest(Html, font())) + Padding, viewport()->width() / 2);
-    const QPoint Scroll = Scroll_Read(*this);
-    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else a long table is laid out without the bar first
     setHtml(Html.replace("<td width=\"150\">", QString("<td width=\"%1\">").arg(Width)));
     setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
-    Scroll_Set(*this, Scroll);
-    Event->accept();
-    return true;
 }
 
 void GUI_Main_Kerulo::keyPressEvent(QKeyEvent* Event)
@@ -102,4 +85,15 @@ void GUI_Main_Kerulo::keyPressEvent(QKeyEvent* Event)
         QCoreApplication::sendEvent(verticalScrollBar(), Event);
     else
         QTextEdit::keyPressEvent(Event);
+}
+
+size_t GUI_Main_Kerulo::Part_Count() const
+{
+    return static_cast<size_t>(document()->rootFrame()->childFrames().size());
+}
+
+int GUI_Main_Kerulo::Part_Top(size_t Number) const
+{
+    QTextFrame* const Table = document()->rootFrame()->childFrames()[static_cast<qsizetype>(Number)];
+    return qRound(document()->documentLayout()->frameBoundingRect(Table).top());
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +29,10 @@ public:
 
     const std::string& Whole() const { return Text; }
     size_t Count() const { return Begins.size() - 1; }
+    size_t Line_At(size_t Position) const ///< of the text
+    {
+        return static_cast<size_t>(std::ranges::upper_bound(Begins, Position) - Begins.begin()) - 1;
+    }
     std::string_view Line(size_t Number) const
     {
         const size_t Begin = Begins[Number];

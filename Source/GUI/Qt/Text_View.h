@@ -37,6 +37,8 @@ protected:
     void contextMenuEvent(QContextMenuEvent* Event) override;
     void timerEvent(QTimerEvent* Event) override;
 
+    int Line_At(size_t Position) const { return static_cast<int>(Lines.Line_At(Position)); }
+
 private:
     struct Place
     {
