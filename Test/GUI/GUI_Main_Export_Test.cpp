@@ -137,6 +137,13 @@ TEST_F(GUI_Main_Export_Test, A_Name_Gets_The_Ending_Of_Its_Report)
     EXPECT_EQ(Message, ""); // nothing was replaced
 }
 
+TEST_F(GUI_Main_Export_Test, Without_Files_There_Is_Nothing_To_Save)
+{
+    Save("XML output...", Path("Report"));
+    EXPECT_NE(Message.find("no files are open"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(Folder.Root / "Report.xml"));
+}
+
 TEST_F(GUI_Main_Export_Test, An_Empty_Report_Is_Not_Saved)
 {
     const QString Long = Damaged_Dv_Make("Long.dv");

@@ -263,14 +263,16 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
     Progress()->findChild<QPushButton*>()->click();
     Opening_Await();
 
+    // The view grows, and what was selected stays so.
     const std::string Shown = Status();
-    EXPECT_TRUE(Has(Shown, " of 1000 files are done, the rest is still being read."));
-    for (const size_t Done = Core.List().Files_Count(); Core.List().Files_Count() == Done;)
-        QApplication::processEvents();
-    Window.OnOpen_Timer();
-    EXPECT_EQ(Status(), Shown); // as the view
-    Choose("&View", "DV analysis summary");
-    EXPECT_NE(Status(), Shown);
+    const std::string Summary = View_Text(0);
+    while (Status() == Shown)
+        QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(Has(Status(), " of 1000 files are done, the rest is still being read."));
+    auto& View = dynamic_cast<Text_View&>(*Tabs()->currentWidget());
+    EXPECT_EQ(View.Selected_Text().toStdString(), Summary);
+    EXPECT_GT(View.Text().toStdString().size(), Summary.size() + 1);
+
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
     EXPECT_TRUE(Has(Message, " of 1000 files only"));
@@ -279,10 +281,11 @@ TEST_F(GUI_Main_Test, An_Opening_Can_Be_Aborted)
         EXPECT_TRUE(Has(Message, "still being analysed"));
         Core.Session_Start();
         File_Dialog_Answer(Path("Report"));
+        Meanwhile = [this] { EXPECT_TRUE(Has(Message, "exists already")); };
     };
     File_Dialog_Answer(Path("Report"));
     Choose("&Export", "DV analysis summary...");
-    EXPECT_TRUE(Has(Message, "exists already"));
+    EXPECT_TRUE(Has(Message, "no files are open"));
 
     // The next opening ends that.
     Open(Sound_Dv_Make());
@@ -465,6 +468,7 @@ TEST_F(GUI_Main_Test, A_File_Dropped_During_The_Question_Is_Not_Replaced)
     QMimeData File;
     File.setUrls({QUrl::fromLocalFile(Sound_Dv_Make("Sound.txt"))});
     const std::string Before = Content("Sound.txt");
+    Open(Damaged_Dv_Make());
     Meanwhile = [&] {
         Drop_On(Window, File);
         Meanwhile = [this] { File_Dialog_Cancel(); };

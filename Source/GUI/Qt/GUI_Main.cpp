@@ -1,6 +1,5 @@
 #include "GUI/Qt/GUI_Main.h"
 
-#include "GUI/Qt/View_Events.h"
 #include "TobalLib/Platform/Platform.h"
 
 #include <QActionGroup>
@@ -172,8 +171,15 @@ void GUI_Main::OnOpen_Timer()
         Open_Progress = nullptr;
         View_Refresh();
     }
-    else if (!Reading)
-        View_Refresh(); // with the files that were read after the opening was aborted
+    else if (!Reading || Is_Growth_Due())
+        View_Refresh(View_Event_Grow); // with the files that were read after the opening was aborted
+}
+
+/// Not while the mouse drags something in the view.
+bool GUI_Main::Is_Growth_Due() const
+{
+    return Core->List().Files_Count() > Files_Shown && Growth_Pause.hasExpired() &&
+           QGuiApplication::mouseButtons() == Qt::NoButton;
 }
 
 QString GUI_Main::Read_Count_Text() const

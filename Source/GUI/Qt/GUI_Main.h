@@ -1,7 +1,9 @@
 #pragma once
 
 #include "GUI/Qt/GUI_Main_Views.h"
+#include "GUI/Qt/View_Events.h"
 
+#include <QDeadlineTimer>
 #include <QMainWindow>
 #include <QTimer>
 
@@ -57,7 +59,8 @@ private:
 
     static const std::vector<View>& Views(); ///< in the order of the tabs and of both menus
     void View_Choose(int Index);
-    void View_Refresh();
+    void View_Refresh(QEvent::Type Type = View_Event_Refresh);
+    bool Is_Growth_Due() const;
     void View_Refresh_If(bool Is_Technical);
     void Verbosity_Set(float Verbosity);
     void Kerulo_Language_Apply();
@@ -78,6 +81,8 @@ private:
     QProgressDialog* Open_Progress = nullptr; ///< while an opening is followed
     QTimer Open_Timer;                        ///< runs until every file is read
     QLabel* Open_State = nullptr;             ///< in the status bar
+    size_t Files_Shown = 0;                   ///< in the current view
+    QDeadlineTimer Growth_Pause;              ///< before the view is made anew for the files that were read meanwhile
 
     QAction* Menu_File_Open_Files = nullptr;
     QAction* Menu_File_Open_Directory = nullptr;

@@ -183,10 +183,12 @@ void GUI_Main_ByFrame_Table::focusInEvent(QFocusEvent*)
     Table->setFocus();
 }
 
-void GUI_Main_ByFrame_Table::Content_Make()
+void GUI_Main_ByFrame_Table::Content_Make(bool Is_Growing)
 {
+    const bool Has_Frames = Files->count() != 0;
     Files_Add();
-    Frames_Show(Files->currentIndex());
+    if (!Is_Growing || !Has_Frames)
+        Frames_Show(Files->currentIndex());
 }
 
 /// Those that were read since the last time.

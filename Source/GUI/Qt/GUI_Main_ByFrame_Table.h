@@ -26,7 +26,7 @@ protected:
 
 private:
     QAbstractScrollArea& Scroll_Area() override;
-    void Content_Make() override;
+    void Content_Make(bool Is_Growing) override;
     void Content_Clear() override { Frames->Clear(); }
     /// Each frame; those of another tape begin at the top.
     size_t Part_Count() const override { return Frames->Frame_Count(); }

@@ -122,10 +122,12 @@ void GUI_Main::Failure_Tell(const QString& Name, const QString& Reason)
 /// An empty report would read as if there were no faults.
 bool GUI_Main::Report_Refuse()
 {
-    if (Core->List().Files_Count() || !Is_Reading())
+    if (Core->List().Files_Count())
         return false;
     QMessageBox::warning(this, tr("Vorlisk"),
-        tr("There is nothing to report yet: %1 are done, the rest is still being read.").arg(Read_Count_Text()));
+        Is_Reading()
+            ? tr("There is nothing to report yet: %1 are done, the rest is still being read.").arg(Read_Count_Text())
+            : tr("There is nothing to report: no files are open."));
     return true;
 }
 

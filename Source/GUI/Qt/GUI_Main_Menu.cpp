@@ -2,16 +2,18 @@
 #include "GUI/Qt/GUI_Help.h"
 #include "GUI/Qt/GUI_Main.h"
 #include "GUI/Qt/GUI_Main_ByFrame_Table.h"
-#include "GUI/Qt/View_Events.h"
 
 #include <QActionGroup>
 #include <QCoreApplication>
 #include <QDesktopServices>
+#include <QElapsedTimer>
 #include <QMenuBar>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QToolBar>
 #include <QUrl>
+
+#include <algorithm>
 
 namespace
 {
@@ -153,11 +155,17 @@ void GUI_Main::OnCurrentChanged(int Index)
     View_Refresh();
 }
 
-void GUI_Main::View_Refresh()
+void GUI_Main::View_Refresh(QEvent::Type Type)
 {
+    constexpr qint64 Pause_Least = 1000;
+    QElapsedTimer Timer;
+    Timer.start();
+    Files_Shown = Core->List().Files_Count();
     Open_State_Show(); // first, so that it counts no file that the view lacks
-    QEvent Event(View_Event_Refresh);
+    QEvent Event(Type);
     QCoreApplication::sendEvent(Tabs->currentWidget(), &Event);
+    // A growing view takes no more than a twentieth of the window's time.
+    Growth_Pause.setRemainingTime(std::max(Pause_Least, 20 * Timer.elapsed()));
 }
 
 /// Makes the current view anew when an option of its kind has changed.

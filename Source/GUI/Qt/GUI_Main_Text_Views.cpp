@@ -41,12 +41,15 @@ bool GUI_Main_Text_View::event(QEvent* Event)
     return Window_Event_Handle(*Event) || Text_View::event(Event);
 }
 
-void GUI_Main_Text_View::Content_Make()
+void GUI_Main_Text_View::Content_Make(bool Is_Growing)
 {
+    const auto [From, To] = Selection();
     Content_Clear(); // the old text goes before the new one comes
     Text_View_Core->Marks = &Marks;
     Text_Set(Text_View_Report(*Text_View_Core));
     Text_View_Core->Marks = nullptr;
+    if (Is_Growing)
+        Selection_Set(From, To);
 }
 
 void GUI_Main_Text_View::Content_Clear()
@@ -68,15 +71,25 @@ bool GUI_Main_Kerulo::event(QEvent* Event)
     return Window_Event_Handle(*Event) || QTextEdit::event(Event);
 }
 
-void GUI_Main_Kerulo::Content_Make()
+void GUI_Main_Kerulo::Content_Make(bool Is_Growing)
 {
     QString Html = QString::fromStdString(Text_View_Core->Technical_Html());
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else a long table is laid out without the bar first
     // In the library's page the first column is too narrow for many names. The values keep half of the view at least.
     constexpr int Padding = 4;
     const int Width = std::min(qCeil(Name_Width_Longest(Html, font())) + Padding, viewport()->width() / 2);
+    const int From = textCursor().anchor();
+    const int To = textCursor().position();
+    const QString Selected = textCursor().selectedText();
     setHtml(Html.replace("<td width=\"150\">", QString("<td width=\"%1\">").arg(Width)));
     setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    if (!Is_Growing)
+        return;
+    QTextCursor Cursor = textCursor();
+    Cursor.setPosition(From);
+    Cursor.setPosition(To, QTextCursor::KeepAnchor);
+    if (Cursor.selectedText() == Selected) // else the note about files that are left out has moved it
+        setTextCursor(Cursor);
 }
 
 void GUI_Main_Kerulo::keyPressEvent(QKeyEvent* Event)

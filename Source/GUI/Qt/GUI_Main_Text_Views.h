@@ -19,7 +19,7 @@ protected:
 
 private:
     QAbstractScrollArea& Scroll_Area() override { return *this; }
-    void Content_Make() override;
+    void Content_Make(bool Is_Growing) override;
     void Content_Clear() override;
     size_t Part_Count() const override { return Marks.size(); }
     Report_Part Part(size_t Number) const override { return Marks[Number].Part; }
@@ -42,7 +42,7 @@ protected:
 
 private:
     QAbstractScrollArea& Scroll_Area() override { return *this; }
-    void Content_Make() override;
+    void Content_Make(bool Is_Growing) override;
     void Content_Clear() override { clear(); }
     /// The parts are the tables, one for each stream of a file.
     size_t Part_Count() const override;

@@ -18,10 +18,10 @@ bool Report_View::Window_Event_Handle(QEvent& Event)
     }
     if (Event.type() == View_Event_Rewind)
         Place_Forget();
-    else if (Event.type() == View_Event_Refresh)
+    else if (Event.type() == View_Event_Refresh || Event.type() == View_Event_Grow)
     {
         Place_Keep();
-        Content_Make();
+        Content_Make(Event.type() == View_Event_Grow);
         Place_Find();
     }
     else

@@ -21,7 +21,7 @@ protected:
     void Place_Forget();
 
     virtual QAbstractScrollArea& Scroll_Area() = 0;
-    virtual void Content_Make() = 0;
+    virtual void Content_Make(bool Is_Growing) = 0; ///< growing: nothing changed but that more files were read
     virtual void Content_Clear() = 0;
     virtual size_t Part_Count() const = 0; ///< of the content, in the order of what they tell of
     virtual Report_Part Part(size_t Number) const = 0;

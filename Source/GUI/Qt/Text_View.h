@@ -37,9 +37,6 @@ protected:
     void contextMenuEvent(QContextMenuEvent* Event) override;
     void timerEvent(QTimerEvent* Event) override;
 
-    int Line_At(size_t Position) const { return static_cast<int>(Lines.Line_At(Position)); }
-
-private:
     struct Place
     {
         size_t Line = 0;
@@ -47,13 +44,16 @@ private:
 
         auto operator<=>(const Place&) const = default;
     };
+    std::pair<Place, Place> Selection() const { return {Anchor, Cursor}; }
+    void Selection_Set(Place From, Place To);
+    int Line_At(size_t Position) const { return static_cast<int>(Lines.Line_At(Position)); }
 
+private:
     QString Line_Text(size_t Line) const;
     void Line_Lay_Out(QTextLayout& Layout) const;
     Place Place_At(QPoint Point) const;
     /// The selected columns of a line, the second past the end.
     std::pair<int, int> Selected_Columns(size_t Line, int Length) const;
-    void Selection_Set(Place From, Place To);
     qreal Columns_Width(size_t Count) const;
     void Scroll_Ranges_Set();
 

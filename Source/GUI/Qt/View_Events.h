@@ -6,3 +6,4 @@
 inline constexpr auto View_Event_Refresh = static_cast<QEvent::Type>(QEvent::User);
 inline constexpr auto View_Event_ResetSizes = static_cast<QEvent::Type>(QEvent::User + 1);
 inline constexpr auto View_Event_Rewind = static_cast<QEvent::Type>(QEvent::User + 2); ///< other files are coming
+inline constexpr auto View_Event_Grow = static_cast<QEvent::Type>(QEvent::User + 3);   ///< more files were read
