@@ -23,6 +23,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
     };
 
     const std::vector<Row> Codec_Configurations = {
+        {"alac", &File_Mpeg4::Alac_Config_Read},
         {"avcC", &File_Mpeg4::Avc_Config_Read},
         {"bitr", &File_Mpeg4::Bitrate_Read},
         {"btrt", &File_Mpeg4::Bitrate_Box_Read},
@@ -38,6 +39,8 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"pasp", &File_Mpeg4::Pixel_Aspect_Read},
         {"wave", nullptr,
             {
+                {"alac", &File_Mpeg4::Alac_Config_Read},
+                {"enda", &File_Mpeg4::Pcm_Endianness_Read},
                 {"esds", &File_Mpeg4::Elementary_Stream_Read},
                 {"frma", &File_Mpeg4::Codec_Format_Read},
                 {"samr", &File_Mpeg4::Amr_Config_Read},

@@ -225,6 +225,7 @@ private:
     void Frame_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     void Ac3_Config_Read();
     void Flac_Config_Read();
+    void Alac_Config_Read();
     void Codec_Headers_Read();
     void Bitrate_Read();
     void Bitrate_Box_Read();
@@ -235,6 +236,7 @@ private:
     void Amr_Config_Read();
     void Encoder_Set(uint32_t Vendor, uint8_t Version);
     void Codec_Format_Read();
+    void Pcm_Endianness_Read();
     void Wave_Format_Read();
 
     // ---- Metadata

@@ -88,6 +88,20 @@ void File_Mpeg4::Flac_Config_Read()
     Subparser_Feed_Rest(Parser);
 }
 
+/// The sample entry has no room for rates above 65535 Hz.
+void File_Mpeg4::Alac_Config_Read()
+{
+    Buffer_Skip_Bytes(9); // version and flags, samples of a frame, compatible version
+    const auto Resolution = Buffer_Read_Int8();
+    Buffer_Skip_Bytes(14); // parameters of the coder, channels, largest frame, average bit rate
+    const auto Sampling_Rate = Buffer_Read_Int32BE();
+    const auto [Kind, Pos] = Stream_Current();
+    if (!Span_Is_Healthy() || Kind != Stream_Kind::Audio || !Resolution || !Sampling_Rate)
+        return;
+    Stream_Field_Set(Pos, Audio_Resolution, Resolution, Replace);
+    Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate, Replace);
+}
+
 /// What a codec needs before its first sample, as it is: of Vorbis the header packets behind their sizes.
 void File_Mpeg4::Codec_Headers_Read()
 {
@@ -197,6 +211,20 @@ void File_Mpeg4::Codec_Format_Read()
         Wave_Codec_Set(static_cast<uint16_t>(Value));
     else
         Codec_Set(Code, Code == u"mp4a");
+}
+
+/// Wide samples are big-endian unless this says otherwise. Those of the other codes of PCM have one order only.
+void File_Mpeg4::Pcm_Endianness_Read()
+{
+    const bool Is_Little = Buffer_Read_Int16BE() == 1;
+    const auto [Kind, Pos] = Stream_Current();
+    const auto& Code = Field_Get(Generic_Field::CodecID);
+    if (!Is_Little || Kind != Stream_Kind::Audio || (Code != u"in24" && Code != u"in32"))
+        return;
+    for (const auto Field : {Audio_Format_Settings, Audio_Codec_Settings})
+        Stream_Field_Set(Pos, Field, u"Little / Signed", Replace);
+    for (const auto Field : {Audio_Format_Settings_Endianness, Audio_Codec_Settings_Endianness})
+        Stream_Field_Set(Pos, Field, u"Little", Replace);
 }
 
 /// The header of a WAVE file, for the codecs whose name is "ms" and a format tag.

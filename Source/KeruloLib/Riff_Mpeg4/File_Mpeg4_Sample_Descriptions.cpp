@@ -23,6 +23,17 @@ std::u16string_view Yes_No(bool Value)
 {
     return Value ? u"Yes" : u"No";
 }
+
+/// The code that stands for such samples alone.
+std::u16string_view Lpcm_Code(uint32_t Flags, uint32_t Resolution)
+{
+    constexpr uint32_t Is_Float = 1, Is_Big_Endian = 2, Is_Signed = 4;
+    if (Flags & Is_Float)
+        return Resolution == 64 ? u"fl64" : u"fl32";
+    if (!(Flags & Is_Signed))
+        return u"raw ";
+    return Flags & Is_Big_Endian ? u"twos" : u"sowt";
+}
 }
 
 void File_Mpeg4::Sample_Descriptions_Start()
@@ -152,6 +163,7 @@ void File_Mpeg4::Sample_Entry_Audio()
     Buffer_Skip_Bytes(4); // compression, packet size
     double Sampling_Rate = Buffer_Read_Int16BE();
     Buffer_Skip_Bytes(2); // its fraction
+    std::optional<uint32_t> Format_Flags;
     if (Version == 1)
     {
         Packet_Samples = Buffer_Read_Int32BE();
@@ -167,7 +179,8 @@ void File_Mpeg4::Sample_Entry_Audio()
         Channels = Buffer_Read_Int32BE();
         Buffer_Skip_Bytes(4);
         Resolution = Buffer_Read_Int32BE();
-        Buffer_Skip_Bytes(12); // format flags, sizes of packets
+        Format_Flags = Buffer_Read_Int32BE();
+        Buffer_Skip_Bytes(8); // sizes of packets
     }
     if (!Span_Is_Healthy())
         return;
@@ -189,7 +202,9 @@ void File_Mpeg4::Sample_Entry_Audio()
         Stream_Field_Set(Pos, Audio_Codec, u"PCM", Replace);
 
     const Text_String Format = Is_Wave ? Stream_Field_Get(Pos, Audio_Format) : Table_Format(Stream_Kind::Audio, Code);
-    const auto Hint = Is_Wave ? Text_String::Number_Make(static_cast<uint16_t>(Code_Value), 16) : Code;
+    auto Hint = Is_Wave ? Text_String::Number_Make(static_cast<uint16_t>(Code_Value), 16) : Code;
+    if (Code == u"lpcm" && Format_Flags)
+        Hint = Lpcm_Code(*Format_Flags, Resolution);
     if (Format == u"PCM" || Format == u"PCM ")
         File_Pcm::Stream_Describe(*this, Hint, Pos);
     else if (Format == u"ADPCM")
