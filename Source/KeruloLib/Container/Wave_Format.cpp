@@ -39,9 +39,9 @@ void Wave_Format::Describe(File__Analyze& Container, size_t Pos) const
     Container.Codec_Id_Fill(Name, {Stream_Kind::Audio, Pos}, CodecID_Family::Riff);
     Container.Stream_Field_Set(Pos, Audio_Codec, Name, Replace);
     Container.Stream_Field_Set(Pos, Audio_Codec_CC, Name, Replace);
-    // Encoders that know no masks say 5 for 5.1.
-    const bool Has_Mask = Tag == Tag_Extensible || Format() == u"WMA";
-    Container.Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && !Has_Mask ? 6 : Channels, Replace);
+    // Encoders that know no masks say 5 for 5.1. What isn't compressed has as many channels as it says.
+    const bool Is_Exact = Tag == Tag_Extensible || Format() == u"WMA" || Format() == u"PCM";
+    Container.Stream_Field_Set(Pos, Audio_Channel_s_, Channels == 5 && !Is_Exact ? 6 : Channels, Replace);
     Container.Stream_Field_Set(Pos, Audio_SamplingRate, Sampling_Rate, Replace);
     if (Bytes_Per_Second)
         Container.Stream_Field_Set(Pos, Audio_BitRate, uint64_t{Bytes_Per_Second} * 8, Replace);

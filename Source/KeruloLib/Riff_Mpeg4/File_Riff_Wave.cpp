@@ -227,7 +227,7 @@ void File_Riff::Bext_Read()
     Stream_Field_Set(General_Description, Description);
     Stream_Field_Set(General_Producer, Originator);
     if (!Date.empty())
-        Stream_Field_Set(General_Encoded_Date, u"UTC " + Date + u" " + Time);
+        Stream_Field_Set(General_Encoded_Date, Date + u" " + Time); // local time
     Buffer_Skip_Bytes(std::min(Bext_Fixed_Size - Span_Offset, Span_Left()));
     if (const auto History = Buffer_Read_Text_Local(Span_Left()); !History.empty())
         Stream_Field_Set(General_Encoded_Library_Settings, History);

@@ -54,6 +54,19 @@ TEST(File_Riff, Audio_Files)
     Lines_Expect(Packets, {"Audio 0 Format=ADPCM", "Audio 0 Duration=2000.000"});
 }
 
+TEST(File_Riff, Five_Channels)
+{
+    const auto Wave = [](uint16_t Tag) {
+        return Feed_Every_Way<File_Riff>(Riff_List("WAVE",
+            Riff_Chunk("fmt ", Number_LE(Tag, 2) + Number_LE(5, 2) + Number_LE(8000, 4) + Number_LE(80000, 4) +
+                                   Number_LE(10, 2) + Number_LE(16, 2)) +
+                Riff_Chunk("data", std::string(80000, '\x55')),
+            "RIFF"));
+    };
+    Lines_Expect(Wave(1), {"Audio 0 Format=PCM", "Audio 0 Channel(s)=5"});
+    Lines_Expect(Wave(0x2000), {"Audio 0 Format=AC-3", "Audio 0 Channel(s)=6"});
+}
+
 /// The duration is that of the sound, whatever else is in the file; a recording that was interrupted has no sizes.
 TEST(File_Riff, Wave_Duration)
 {
@@ -105,9 +118,8 @@ TEST(File_Riff, Broadcast_Wave)
         Riff_Chunk("bext", Text("Interview", 256) + Text("Archive", 32) + Text("", 32) + "2010-01-0203:04:05" +
                                Number_LE(16000, 8) + Text("", 256) + Text("A=PCM,F=8000", 98));
     Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Extension, std::string(8000, '\x80'))),
-        {"General 0 Description=Interview", "General 0 Producer=Archive",
-            "General 0 Encoded_Date=UTC 2010-01-02 03:04:05", "General 0 Encoded_Library_Settings=A=PCM,F=8000",
-            "Audio 0 Delay=2", "Audio 0 Duration=1000"});
+        {"General 0 Description=Interview", "General 0 Producer=Archive", "General 0 Encoded_Date=2010-01-02 03:04:05",
+            "General 0 Encoded_Library_Settings=A=PCM,F=8000", "Audio 0 Delay=2", "Audio 0 Duration=1000"});
 
     // The chunk after one that is too short is read all the same.
     Lines_Expect(Feed_Every_Way<File_Riff>(Wave_Make(Riff_Chunk("bext", "Interview"), std::string(8000, '\x80'))),
