@@ -1,6 +1,7 @@
 #include "KeruloLib/Audio/File_Mpega.h"
 
 #include <algorithm>
+#include <charconv>
 
 using namespace std::string_view_literals;
 
@@ -41,6 +42,16 @@ Text_String Version_Text(std::string_view Bytes)
 {
     const auto End = std::ranges::find_if(Bytes, [](char Char) { return Char < ' ' || Char > '~'; });
     return Text_String::Utf8_Make(Bytes.substr(0, static_cast<size_t>(End - Bytes.begin()))).Right_Strip(u' ');
+}
+
+/// LAME writes its settings from version 3.90 on.
+bool Settings_Follow(std::string_view Version)
+{
+    constexpr auto Begin = "LAME3."sv;
+    unsigned Minor = 0;
+    if (Version.starts_with(Begin))
+        std::from_chars(Version.data() + Begin.size(), Version.data() + Version.size(), Minor);
+    return Minor >= 90;
 }
 }
 
@@ -105,7 +116,7 @@ void File_Mpega::Lame_Tag_Read()
 {
     const auto Rest = Span_Left();
     const std::string_view Bytes(reinterpret_cast<const char*>(Buffer_Data) + Buffer_Cursor + Span_Offset, Rest);
-    if (Bytes.substr(0, 8) < "LAME3.90"sv)
+    if (!Settings_Follow(Bytes.substr(0, 9)))
     {
         Encoder = Version_Text(Bytes.substr(0, 20));
         return;

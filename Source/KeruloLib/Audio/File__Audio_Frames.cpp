@@ -123,6 +123,7 @@ bool File__Audio_Frames::Frame_Count(uint64_t Frames_To_Accept, double Seconds)
     if (!Is_Filled() && Frames_In_Sync >= Frame_Count_Limit)
     {
         Streams_Fill();
+        Error_Factor = 64; // damage behind it doesn't undo the description
         const bool All_Wanted = Sound.Bytes() && !Sound_Length_Told && Library_Settings::Get().ParseSpeed_Read() >= 1;
         Frames_Skipped = !All_Wanted && Frame_End() < Audio_Data_End();
         if (Is_Subparser || !All_Wanted)

@@ -75,6 +75,8 @@ TEST(File_Mpega, Files)
             {"Audio 0 BitRate_Mode=VBR", "Audio 0 BitRate=79778", "General 0 Duration=5224",
                 "Audio 0 BitRate_Minimum=32000", "Audio 0 Encoded_Library=LAME3.97",
                 "Audio 0 Encoded_Library_Settings=-m j -V 2 -q 2 -lowpass 19.5 --vbr-new -b 32"}},
+        {Frame(Stereo_128, Size_128, Xing("Info", 200, 200 * Size_32 + Size_128, Lame_Tag("LAME3.100", 1))) + Stream,
+            {"Audio 0 BitRate_Mode=CBR", "Audio 0 Encoded_Library_Settings=-m j -V 2 -q 2 -lowpass 19.5 -b 32"}},
         {Frame(Stereo_128, Size_128,
              std::string(32, '\0') + "VBRI\0\1"s + std::string(4, '\0') + Bytes_BE(200 * Size_32, 4) +
                  Bytes_BE(200, 4) + std::string(8, '\0')) +
@@ -112,6 +114,16 @@ TEST(File_Mpega, Short_Files_With_A_Cut_Frame)
             File_Mpega Parser;
             Lines_Expect(Feed(Parser, Frames(8) + Frame().substr(0, Left) + Tag), {"Audio 0 BitRate=32000"});
         }
+}
+
+/// Of the end a few frames are left, with bad sectors between them.
+TEST(File_Mpega, Damaged_End)
+{
+    auto Bytes = Frames(3000);
+    for (size_t Sector = 1; Sector <= 4; Sector++)
+        Bytes.replace(Bytes.size() - Sector * 3072, 512, 512, '\0');
+    File_Mpega Parser;
+    Lines_Expect(Feed(Parser, Bytes, {65536, 0}), {"Audio 0 Format=MPEG Audio", "General 0 Duration=78000"});
 }
 
 /// What the first frames are like doesn't hold for the others, nor what a header says for a song joined to its own.
