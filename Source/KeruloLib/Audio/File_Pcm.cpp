@@ -8,14 +8,9 @@ constexpr uint32_t Pcm_Dvd_SamplingRates[] = {48000, 96000, 44100, 32000};
 constexpr uint8_t Pcm_Dvd_BitDepths[] = {16, 20, 24, 0};
 constexpr uint32_t Pcm_Bluray_SamplingRates[16] = {0, 48000, 0, 0, 96000, 192000};
 constexpr uint8_t Pcm_Bluray_BitDepths[] = {0, 16, 20, 24};
-constexpr uint8_t Pcm_Bluray_Channels[] = {0, 0, 1, 2, 5, 6, 7, 8, 5, 6, 7, 8, 5, 6, 7, 8};
 
 /// By the number of channels.
-constexpr struct
-{
-    std::u16string_view Positions;
-    std::u16string_view Counts;
-} Channel_Texts[] = {
+constexpr Pcm_Channel_Texts Pcm_Dvd_Channels[] = {
     {},
     {u"Front: C", u"1/0/0.0"},
     {u"Front: L R", u"2/0/0.0"},
@@ -25,6 +20,26 @@ constexpr struct
     {u"Front: L C R, Side: L R, LFE", u"3/2/0.1"},
     {u"Front: L C R, Side: L R, Back: L R", u"3/2/1.1"},
     {u"Front: L C R, Side: L R, Back: L R, LFE", u"3/2/2.1"},
+};
+
+/// By the channel assignment.
+constexpr struct
+{
+    uint8_t Count;
+    Pcm_Channel_Texts Texts;
+} Pcm_Bluray_Channels[16] = {
+    {},
+    {1, {u"Front: C", u"1/0/0.0"}},
+    {},
+    {2, {u"Front: L R", u"2/0/0.0"}},
+    {3, {u"Front: L C R", u"3/0/0.0"}},
+    {3, {u"Front: L R, Side: C", u"2/1/0.0"}},
+    {4, {u"Front: L C R, Side: C", u"3/1/0.0"}},
+    {4, {u"Front: L R, Side: L R", u"2/2/0.0"}},
+    {5, {u"Front: L C R, Side: L R", u"3/2/0.0"}},
+    {6, {u"Front: L C R, Side: L R, LFE", u"3/2/0.1"}},
+    {7, {u"Front: L C R, Side: L R, Back: L R", u"3/2/2.0"}},
+    {8, {u"Front: L C R, Side: L R, Back: L R, LFE", u"3/2/2.1"}},
 };
 
 struct Pcm_Settings
@@ -133,7 +148,7 @@ void File_Pcm::Lpcm_Dvd_Header_Read()
     const uint32_t Sampling_Rate = Pcm_Dvd_SamplingRates[Layout >> 4 & 3];
     const uint8_t Channels = (Layout & 7) + 1;
     const uint8_t Resolution = Pcm_Dvd_BitDepths[Layout >> 6];
-    Lpcm_Stream_Create(u"DVD-Video", Sampling_Rate, Channels);
+    Lpcm_Stream_Create(u"DVD-Video", Sampling_Rate, Channels, Pcm_Dvd_Channels[Channels]);
     Stream_Field_Set(Audio_Resolution, Resolution);
     Stream_Field_Set(Audio_BitRate, Channels * Sampling_Rate * Resolution);
 }
@@ -147,15 +162,16 @@ void File_Pcm::Lpcm_Bluray_Header_Read()
         return;
 
     const uint32_t Sampling_Rate = Pcm_Bluray_SamplingRates[Layout & 15];
-    const uint8_t Channels = Pcm_Bluray_Channels[Layout >> 4];
+    const auto& [Channels, Channel_Texts] = Pcm_Bluray_Channels[Layout >> 4];
     const uint8_t Resolution = Pcm_Bluray_BitDepths[Depth >> 6];
     const uint8_t Channels_Stored = Channels + Channels % 2;
-    Lpcm_Stream_Create(u"Blu-ray", Sampling_Rate, Channels);
+    Lpcm_Stream_Create(u"Blu-ray", Sampling_Rate, Channels, Channel_Texts);
     Stream_Field_Set(Audio_Resolution, Resolution);
     Stream_Field_Set(Audio_BitRate, Channels_Stored * Sampling_Rate * Resolution);
 }
 
-void File_Pcm::Lpcm_Stream_Create(std::u16string_view Muxing_Mode, uint32_t Sampling_Rate, uint8_t Channels)
+void File_Pcm::Lpcm_Stream_Create(
+    std::u16string_view Muxing_Mode, uint32_t Sampling_Rate, uint8_t Channels, const Pcm_Channel_Texts& Texts)
 {
     Parse_Accept();
     Stream_Create(Stream_Kind::Audio);
@@ -164,8 +180,8 @@ void File_Pcm::Lpcm_Stream_Create(std::u16string_view Muxing_Mode, uint32_t Samp
     Stream_Field_Set(Audio_MuxingMode, Muxing_Mode);
     Stream_Field_Set(Audio_SamplingRate, Sampling_Rate);
     Stream_Field_Set(Audio_Channel_s_, Channels);
-    Stream_Field_Set(Audio_ChannelPositions, Channel_Texts[Channels].Positions);
-    Stream_Field_Set(Audio_ChannelPositions_String2, Channel_Texts[Channels].Counts);
+    Stream_Field_Set(Audio_ChannelPositions, Texts.Positions);
+    Stream_Field_Set(Audio_ChannelPositions_String2, Texts.Counts);
 }
 
 void File_Pcm::Streams_Populate()

@@ -22,8 +22,10 @@ TEST(File_Pcm, Described_By_Its_Container)
                 "Resolution=16"}},
         {u"VOB", "\1\0\4\0\x91\x80"s, {"SamplingRate=96000", "BitRate=4608000", "Resolution=24"}},
         {u"M2TS", "\0\0\x31\x40"s, {"Channel(s)=2", "BitRate=1536000", "Resolution=16"}},
+        {u"M2TS", "\0\0\x11\x40"s, {"Channel(s)=1", "BitRate=1536000", "ChannelPositions=Front: C"}},
+        {u"M2TS", "\0\0\x71\x40"s, {"Channel(s)=4", "ChannelPositions=Front: L R, Side: L R"}},
         {u"M2TS", "\0\0\x81\x40"s, {"Channel(s)=5", "BitRate=4608000"}},
-        {u"M2TS", "\0\0\x1F\xC0"s, {"Channel(s)=0", "SamplingRate=0"}},
+        {u"M2TS", "\0\0\x2F\xC0"s, {"Channel(s)=0", "SamplingRate=0"}},
     };
     for (const auto& [Codec, Payload, Lines, Resolution] : Cases)
     {
