@@ -56,7 +56,7 @@ constexpr struct
     uint8_t Count;
     std::u16string_view Positions;
     std::u16string_view Counts;
-} Channels[8] = {
+} Channels[16] = {
     {},
     {1, u"Front: C", u"1/0/0"},
     {2, u"Front: L R", u"2/0/0"},
@@ -65,6 +65,13 @@ constexpr struct
     {5, u"Front: L C R, Side: L R", u"3/2/0"},
     {6, u"Front: L C R, Side: L R, LFE", u"3/2/0.1"},
     {8, u"Front: L C R, Side: L R, Back: L R, LFE", u"3/2/2.1"},
+    {},
+    {},
+    {},
+    {7, u"Front: L C R, Side: L R, Back: C, LFE", u"3/2/1.1"},
+    {8, u"Front: L C R, Side: L R, Back: L R, LFE", u"3/2/2.1"},
+    {24, {}, {}},
+    {8, u"Front: L C R, Side: L R, High: L R, LFE", u"3/2/2.1"},
 };
 
 /// The channels of one to three loudspeakers have names.
@@ -93,7 +100,7 @@ void Aac_Stream::Describe(File__Analyze& Parser) const
         Parser.Stream_Field_Set(Audio_Format_Settings_SBR, u"No");
     Parser.Stream_Field_Set(Audio_Codec, Text_String(Codec) + (Sbr ? u"/SBR" : u"") + (Ps ? u"/PS" : u""));
     Parser.Stream_Field_Set(Audio_SamplingRate, Sampling_Rate);
-    if (const auto& Layout = Channels[Channel_Configuration & 7]; Layout.Count)
+    if (const auto& Layout = Channels[Channel_Configuration & 15]; Layout.Count)
     {
         Parser.Stream_Field_Set(Audio_Channel_s_, Layout.Count);
         Parser.Stream_Field_Set(Audio_ChannelPositions, Layout.Positions);

@@ -64,6 +64,8 @@ TEST(File_Mpeg4_AudioSpecificConfig, Configurations)
             {"Audio 0 Channel(s)=2", "Audio 0 Format_Settings=PS", "Audio 0 Codec=A_AAC/MPEG4/LC/PS",
                 "Audio 0 ChannelPositions/String2=1/0/0"}},
         {"\x12\x08"s, false, {"Audio 0 Channel(s)=1", "Audio 0 Codec=A_AAC/MPEG4/LC"}},
+        {Bits({{2, 5}, {3, 4}, {11, 4}, {0, 3}}), true,
+            {"Audio 0 Channel(s)=7", "Audio 0 ChannelPositions=Front: L C R, Side: L R, Back: C, LFE"}},
         // Encoders end with a short extension.
         {"\x12\x10\x56\xE5\0"s, true, {"Audio 0 SamplingRate=44100", "Audio 0 Format_Settings_SBR=No"}},
         {Bits({{5, 5}, {7, 4}, {2, 4}, {4, 4}, {2, 5}, {0, 3}}), true,
