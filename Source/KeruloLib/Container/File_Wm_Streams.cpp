@@ -69,11 +69,12 @@ Stream_Place File_Wm::Audio_Format_Read(Stream& Described)
     const auto Place = Stream_Create(Stream_Kind::Audio);
     const auto Pos = Place.Pos;
     Wave.Describe(*this, Pos);
-    const auto Extension = Buffer_Read_Span(std::min<size_t>(Buffer_Read_Int16LE(), Span_Left()));
+    auto Extension = Buffer_Read_Span(std::min<size_t>(Buffer_Read_Int16LE(), Span_Left()));
     auto Format = Wave.Format();
     if (Wave.Tag == Wave_Format::Tag_Extensible)
     {
         WaveFormat_Extensible_Read(*this, Extension, Pos);
+        Extension = Extension.subspan(std::min(Wave_Format::Extensible_Size, Extension.size()));
         Format = Stream_Field_Get(Pos, Audio_Format);
     }
     else if (Format == u"AMR" && Extension.size() >= 4)

@@ -51,9 +51,8 @@ void Wave_Format::Describe(File__Analyze& Container, size_t Pos) const
 
 void WaveFormat_Extensible_Read(File__Analyze& Container, std::span<const uint8_t> Extension, size_t Pos)
 {
-    constexpr size_t Extension_Size = 22;
     constexpr uint8_t Guid_End[] = {0x00, 0x00, 0x00, 0x00, 0x10, 0x00, 0x80, 0x00, 0x00, 0xAA, 0x00, 0x38, 0x9B, 0x71};
-    if (Extension.size() < Extension_Size)
+    if (Extension.size() < Wave_Format::Extensible_Size)
         return;
 
     const auto Mask = static_cast<uint32_t>(Integer_LE<4>(&Extension[2]));

@@ -7,6 +7,7 @@ struct Wave_Format
 {
     static constexpr size_t Size = 16; ///< without the size of the extension, and the extension
     static constexpr uint16_t Tag_Extensible = 0xFFFE;
+    static constexpr size_t Extensible_Size = 22; ///< of its extension; that of the codec itself may follow
 
     uint16_t Tag = 0;
     uint16_t Channels = 0;

@@ -208,6 +208,7 @@ private:
     Stream_Place Stream_Format_Audio();
     void Audio_Parser_Make(const Text_String& Codec, const Text_String& Format, size_t Pos);
     void Audio_Extension_Read(const Text_String& Codec, const Text_String& Format, size_t Pos);
+    void Audio_Aac_Config_Read(size_t Pos);
     void Audio_Flac_Config_Read(size_t Pos);
     void Audio_Vorbis_Headers_Read(size_t Pos);
     void Audio_Vorbis_Stream_Read(size_t Pos);

@@ -57,11 +57,7 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
     if (Format == u"MPEG Audio")
         return;
     if (Codec == u"AAC" || Codec == u"FF")
-    {
-        // The configuration may hold another such header, that one a configuration, and so on.
-        if (!Is_Subparser)
-            Payload_Describe(u"Mpeg4_AudioSpecificConfig", {Stream_Kind::Audio, Pos});
-    }
+        Audio_Aac_Config_Read(Pos);
     else if (Codec == u"566F")
         Audio_Vorbis_Headers_Read(Pos);
     else if (Codec == u"6750")
@@ -70,11 +66,24 @@ void File_Riff::Audio_Extension_Read(const Text_String& Codec, const Text_String
         Audio_Flac_Config_Read(Pos);
     else if (Codec == u"FFFE")
     {
-        WaveFormat_Extensible_Read(*this, Buffer_Read_Span(Span_Left()), Pos);
+        WaveFormat_Extensible_Read(*this, Buffer_Read_Span(std::min(Wave_Format::Extensible_Size, Span_Left())), Pos);
         const Text_String Sub_Format = Stream_Field_Get(Pos, Audio_Format);
         if (Sub_Format != u"PCM") // described already
             Audio_Parser_Make(Codec, Sub_Format, Pos);
+        if (Sub_Format == u"AAC")
+            Audio_Aac_Config_Read(Pos);
     }
+}
+
+/// Frames that have a configuration beside them have no headers of their own, only what looks like one by chance.
+void File_Riff::Audio_Aac_Config_Read(size_t Pos)
+{
+    // The configuration may hold another such header, that one a configuration, and so on.
+    auto Parser = Is_Subparser ? nullptr : Parser_Make(u"Mpeg4_AudioSpecificConfig");
+    Subparser_Open(Parser.get(), Input_Size);
+    Subparser_Feed_Rest(Parser.get());
+    if (Subparser_Stream_Merge(Parser.get(), {Stream_Kind::Audio, Pos}))
+        Stream_Parser_Set(std::move(Parser));
 }
 
 /// The header packets of Vorbis, behind their sizes.

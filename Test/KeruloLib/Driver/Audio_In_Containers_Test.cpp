@@ -1,6 +1,8 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "Support/Media.h"
 
+using namespace std::string_literals;
+
 namespace
 {
 /// What an audio stream is, whatever holds it.
@@ -52,6 +54,19 @@ TEST(Audio_In_Containers, Described_Like_The_Stream)
     // AVI counts whole frames, and without pictures has no other length.
     const auto Flac = Description(Media_Make("-f lavfi -i sine=sample_rate=48000:duration=20 -ac 2 -c:a flac", "avi"));
     EXPECT_NE(Flac.find("Codec=FLAC\nBitRate_Mode=VBR\nBitRate=1"), std::string::npos) << Flac;
+}
+
+/// A pure tone holds what looks like the header of a frame; more than two channels need the larger header of WAVE.
+TEST(Audio_In_Containers, Aac_Beside_Its_Configuration)
+{
+    for (const std::string Channels : {"2", "6"})
+        for (const auto* Container : {"avi", "wav", "asf"})
+        {
+            const auto Found =
+                Description(Media_Make("-f lavfi -i sine=440:r=48000:d=30 -c:a aac -ac " + Channels, Container));
+            for (const auto& Line : {"Format_Profile=LC\n"s, "Channel(s)=" + Channels + "\n", "SamplingRate=48000\n"s})
+                EXPECT_NE(Found.find(Line), std::string::npos) << Container << "\n" << Found;
+        }
 }
 
 /// Its byte rate in the header of the stream is that of something else.
