@@ -233,6 +233,9 @@ void File_MpegPs::Private1_Pid_Choose(Es_Record& Record, std::string_view Data)
     case 0x0F:
         Candidate_Add(Record, u"Aac");
         break;
+    case Type_Latm:
+        Candidate_Add(Record, u"Latm");
+        break;
     case 0x80:
         Candidate_Add(Record, Pcm_Make(u"M2TS"));
         break;

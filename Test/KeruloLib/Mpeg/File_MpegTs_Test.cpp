@@ -274,6 +274,9 @@ TEST(File_MpegTs, Reads_Sections_That_Share_Packets)
 
 TEST(File_MpegTs, Describes_Streams_By_Their_Type)
 {
+    // AAC LC, 48 kHz, stereo; the frame goes on with what fills the packet.
+    const auto Latm = Bits_BE({{0x2B7, 11}, {308, 13}, {0, 1}, {1, 1}, {0, 1}, {0, 2}, {0xFF, 8}, {1, 1}, {0, 13},
+        {0, 2}, {16, 8}, {2, 5}, {3, 4}, {2, 4}, {0, 3}, {0, 11}});
     const struct
     {
         uint8_t Stream_Type;
@@ -285,6 +288,7 @@ TEST(File_MpegTs, Describes_Streams_By_Their_Type)
         {0x24, 0xE0, {}, {"Video 0 Format=HEVC", "Video 0 ID=512", "Video 0 Delay=1000.000"}},
         {0x06, 0xBD, Descriptor(89, "eng\x10\x00\x01\x00\x01"s),
             {"Text 0 Format=DVB Subtitles", "Text 0 Language=en", "Text 0 ID=512"}},
+        {0x11, 0xBD, {}, {"Audio 0 Format=AAC", "Audio 0 Channel(s)=2", "Audio 0 SamplingRate=48000"}, Latm},
         {0xEA, 0xE0, {}, {"Video 0 Format=VC-1", "Video 0 Width=1920"},
             "\0\0\1\x0F\xDA\0\x3B\xF2\x1B\xC2\0\0\0\x11\x80\x84\x80\0\0\1\x0E\0\0\x80\0\0\1\x0D\x82\xAA\xA8"s},
     };
