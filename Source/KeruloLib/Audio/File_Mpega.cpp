@@ -27,6 +27,7 @@ constexpr uint16_t Bit_Rates[2][4][16] = {
 constexpr uint8_t Version_1 = 3;
 constexpr uint8_t Layer_1 = 3;
 constexpr uint8_t Layer_3 = 1;
+constexpr uint8_t Joint_Stereo = 1;
 
 constexpr std::u16string_view Version_Names[] = {u"Version 2.5", {}, u"Version 2", u"Version 1"};
 constexpr std::u16string_view Layer_Names[] = {{}, u"Layer 3", u"Layer 2", u"Layer 1"};
@@ -157,12 +158,15 @@ void File_Mpega::Audio_Populate()
     if (!Vbr_Frames && Bit_Rates_Differ)
         Bit_Rate_Mode = u"VBR";
 
+    // Only Layer III can choose. The others say there where the common band begins.
+    const auto Mode_Extension = Header.Layer == Layer_3 ? Header.Mode_Extension : Header.Mode == Joint_Stereo;
+
     Stream_Create(Stream_Kind::Audio);
     Stream_Field_Set(Audio_Format, u"MPEG Audio");
     Stream_Field_Set(Audio_Format_Version, Version_Names[Header.Version]);
     Stream_Field_Set(Audio_Format_Profile, Layer_Names[Header.Layer]);
     for (const auto& [Field, Text] : {std::pair(Field_Ref(Audio_Format_Settings_Mode), Mode_Names[Header.Mode]),
-             {Audio_Format_Settings_ModeExtension, Mode_Extension_Names[Header.Mode_Extension]},
+             {Audio_Format_Settings_ModeExtension, Mode_Extension_Names[Mode_Extension]},
              {Audio_Format_Settings_Emphasis, Emphasis_Names[Header.Emphasis]}})
         if (!Text.empty())
         {

@@ -8,6 +8,7 @@ namespace
 // Headers of frames, Layer III at 44100 Hz, and the sizes of the frames.
 constexpr uint32_t Stereo_128 = 0xFFFB9000;
 constexpr uint32_t Stereo_32 = 0xFFFB1000;
+constexpr uint32_t Layer_2_Joint_32 = 0xFFFD1060;
 constexpr uint32_t Stereo_48 = 0xFFFB3000;
 constexpr size_t Size_128 = 417;
 constexpr size_t Size_48 = 156;
@@ -61,6 +62,7 @@ TEST(File_Mpega, Files)
                          "Audio 0 BitRate_Mode=CBR", "Audio 0 BitRate=32000", "General 0 Duration=520",
                          "Audio 0 StreamSize=2080", "Audio 0 SamplingRate=44100", "Audio 0 Channel(s)=2"}},
         {Frame(), {"Audio 0 BitRate=32000"}},
+        {Frames(20, Frame(Layer_2_Joint_32)), {"Audio 0 Format_Settings=Joint stereo / Intensity Stereo"}},
         // Tags are no part of the sound, and too few frames before one are enough.
         {"ID3\3\0\0\0\0\x10\0"s + std::string(2048, '\0') + Stream + Id3v1("Song"),
             {"General 0 Title=Song", "General 0 StreamSize=2186", "General 0 Duration=5200",
