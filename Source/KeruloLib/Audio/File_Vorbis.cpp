@@ -70,7 +70,7 @@ void File_Vorbis::Identification_Read()
     {
         Field_Ref Field;
         uint32_t Rate;
-    } Rates[] = {{Audio_BitRate_Maximum, Maximum}, {Audio_BitRate, Nominal}, {Audio_BitRate_Minimum, Minimum}};
+    } Rates[] = {{Audio_BitRate_Maximum, Maximum}, {Audio_BitRate_Nominal, Nominal}, {Audio_BitRate_Minimum, Minimum}};
     for (const auto& [Field, Rate] : Rates)
         if (static_cast<int32_t>(Rate) > 0)
             Stream_Field_Set(Field, Rate);

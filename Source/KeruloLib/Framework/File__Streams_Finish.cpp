@@ -271,7 +271,9 @@ void File__Streams::Video_Bit_Rate_Complete()
     auto Rest = Overall.Float64_Parse() * Overhead.Overall - Overhead.Overall_Less;
     for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Audio); ++Pos)
     {
-        const auto Rate = Stream_Field_Get(Pos, Audio_BitRate).Float64_Parse();
+        auto Rate = Stream_Field_Get(Pos, Audio_BitRate).Float64_Parse();
+        if (Rate <= 0)
+            Rate = Stream_Field_Get(Pos, Audio_BitRate_Nominal).Float64_Parse();
         if (Rate <= 0)
             return;
         Rest -= Rate / Overhead.Audio + Overhead.Audio_Less;

@@ -81,6 +81,7 @@ TEST(File_Vorbis, Tells_The_Bit_Rate_Mode)
         Lines_Expect(Found, {"Audio 0 Format=Vorbis", "Audio 0 Channel(s)=2", "Audio 0 SamplingRate=44100"});
         const auto Line = "Audio 0 BitRate_Mode="s + (Case.Mode ? Case.Mode + "\n"s : "");
         EXPECT_EQ(Found.find(Line) != Found.npos, Case.Mode != nullptr) << Case.Maximum << "\n" << Found;
+        EXPECT_EQ(Found.find("BitRate_Nominal=128000\n") != Found.npos, Case.Nominal != 0) << Found;
         EXPECT_EQ(Found.find("BitRate_Maximum=") != Found.npos, Case.Maximum && Case.Maximum != None) << Found;
     }
 }

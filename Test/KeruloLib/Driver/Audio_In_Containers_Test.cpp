@@ -13,8 +13,12 @@ std::string Description(const std::filesystem::path& File)
     std::string Result;
     for (const auto* Name : {u"Format", u"Format_Profile", u"Format_Settings", u"Codec", u"BitRate_Mode", u"BitRate",
              u"Channel(s)", u"ChannelPositions", u"SamplingRate", u"Resolution", u"Format_Settings_Floor"})
+    {
+        if (Name == u"BitRate"s && Result.starts_with("Format=Vorbis\n"))
+            continue; // only some containers know more than the nominal one
         Result += Text_String(Name).Utf8_Encode() + "=" +
                   Analysis.Field_By_Name(Stream_Kind::Audio, 0, Name).Utf8_Encode() + "\n";
+    }
     return Result;
 }
 }
