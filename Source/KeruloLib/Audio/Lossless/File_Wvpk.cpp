@@ -274,6 +274,10 @@ void File_Wvpk::Sub_Blocks_Read()
             case 0x25:
                 Configuration_Read(Size);
                 break;
+            case 0x27:
+                if (Size >= 3)
+                    Rate_Unusual = Buffer_Read_Int24LE();
+                break;
             default:
                 break;
             }
@@ -316,7 +320,7 @@ uint32_t File_Wvpk::Sampling_Rate() const
 {
     constexpr uint32_t Rates[] = {
         6000, 8000, 9600, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 64000, 88200, 96000, 192000};
-    const uint64_t Rate = Rate_Index < std::size(Rates) ? Rates[Rate_Index] : 0;
+    const uint64_t Rate = Rate_Index < std::size(Rates) ? Rates[Rate_Index] : Rate_Unusual;
     return static_cast<uint32_t>(Is_Dsd ? Rate << Dsd_Shift : Rate);
 }
 

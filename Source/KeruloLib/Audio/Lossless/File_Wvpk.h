@@ -52,6 +52,7 @@ private:
     bool Is_Mono = false;
     bool Is_Hybrid = false;
     uint8_t Rate_Index = 255;
+    uint32_t Rate_Unusual = 0; ///< one that has no index
     bool Is_Dsd = false;
     uint8_t Dsd_Shift = 0;
     uint8_t Channel_Count = 0;

@@ -112,6 +112,14 @@ TEST(File_Wvpk, Rate_Of_One_Bit_Audio)
     Lines_Expect(Feed_Every_Way<File_Wvpk>(File_Make(First)), {"Audio 0 SamplingRate=352800"});
 }
 
+TEST(File_Wvpk, Rate_Without_An_Index)
+{
+    Block First;
+    First.Flags |= 15 << 23;
+    First.Sub_Blocks = Sub_Block(0x27, Bytes_LE(176400, 3));
+    Lines_Expect(Feed_Every_Way<File_Wvpk>(File_Make(First)), {"Audio 0 SamplingRate=176400", "Audio 0 Duration=2500"});
+}
+
 /// The frames of a container come without most of the header, and one for each pair of channels.
 TEST(File_Wvpk, In_A_Container)
 {
