@@ -212,6 +212,12 @@ void File_Wm::Streams_Conclude()
         Stream_Conclude(Concluded);
     if (!Stream_Count_Query(Stream_Kind::Video) && !Stream_Count_Query(Stream_Kind::Image))
         Stream_Field_Set(General_InternetMediaType, u"audio/x-ms-wma", Replace);
+
+    // Many encoders write the sum of the streams for it, which leaves out the packets around them.
+    const auto Duration = Stream_Field_Get(0, General_Duration).UInt64_Parse();
+    const auto Maximum = Stream_Field_Get(0, General_OverallBitRate_Maximum).UInt64_Parse();
+    if (Duration && Input_Size != Unknown && Maximum < Input_Size * 8000 / Duration)
+        Stream_Field_Erase(0, General_OverallBitRate_Maximum);
 }
 
 void File_Wm::Stream_Conclude(Stream& Concluded)

@@ -114,15 +114,21 @@ TEST(File_Wm, Describes_Streams)
     std::string Packets;
     for (uint32_t Frame = 0; Frame < 400; Frame++)
         Packets += Packet(2, 3000 + Frame * 40);
-    const auto Input =
-        Wm(File_Properties() + Stream_Properties(Audio, 0x8001, Wave(0x161, Zeros(10))) +
+    const auto File_Make = [&](uint32_t Bit_Rate) {
+        return Wm(
+            File_Properties(0, 50000000, Bit_Rate) + Stream_Properties(Audio, 0x8001, Wave(0x161, Zeros(10))) +
                 Extension(Languages + Extended_Stream(2, 400000, Stream_Properties(Video, 2, Bitmap("WMV2", -240)))),
             Packets);
+    };
+    const auto Input = File_Make(640000);
     Lines_Expect(Feed_Every_Way<File_Wm>(Input),
-        {"General 0 Format=Windows Media", "General 0 Duration=2000", "General 0 OverallBitRate_Maximum=64000",
+        {"General 0 Format=Windows Media", "General 0 Duration=2000", "General 0 OverallBitRate_Maximum=640000",
             "Audio 0 ID=1", "Audio 0 Format=WMA", "Audio 0 Encryption=Encrypted", "Audio 0 SamplingRate=44100",
             "Audio 0 BitRate=128000", "Video 0 ID=2", "Video 0 Format=WMV2", "Video 0 Width=320", "Video 0 Height=240",
             "Video 0 Language=de", "Video 0 FrameRate=25.000", "Video 0 BitRate=96000", "Video 0 Delay=120"});
+
+    // The packets alone take more than that.
+    EXPECT_EQ(Feed_Every_Way<File_Wm>(File_Make(64000)).find("OverallBitRate_Maximum"), std::string::npos);
 
     EXPECT_EQ(Feed_Every_Way<File_Wm>(Object(Guid(1, 2, 3), Input)), "");
     // Damaged and cut off, for the sanitizers.
