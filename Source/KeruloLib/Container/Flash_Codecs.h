@@ -28,5 +28,6 @@ inline constexpr std::array<uint16_t, 4> Flash_Sampling_Rates = {5500, 11025, 22
 /// Speech has a rate of its own, whatever the header says; 0 for other formats.
 constexpr uint16_t Flash_Speech_Rate(uint8_t Sound_Format)
 {
-    return Sound_Format == 5 ? 8000 : Sound_Format == 4 || Sound_Format == 11 ? 16000 : 0;
+    constexpr std::array<uint16_t, 12> Rates = {0, 0, 0, 0, 16000, 8000, 0, 8000, 8000, 0, 0, 16000};
+    return Sound_Format < Rates.size() ? Rates[Sound_Format] : 0;
 }

@@ -45,6 +45,7 @@ TEST(File_Flv, Describes_Tags_And_Their_Times)
         {"General 0 Format=Flash Video", "Video 0 Format=Screen video", "Video 0 Width=352", "Video 0 Height=288",
             "Video 0 FrameRate=25.000", "Video 0 FrameRate_Mode=CFR", "Video 0 Duration=2000", "Audio 0 Delay=40",
             "Audio 0 SamplingRate=8000", "Audio 0 Channel(s)=1"});
+    Lines_Expect(Feed_Every_Way<File_Flv>(Header + Tag(8, 0, "\x82 speech")), {"Audio 0 SamplingRate=8000"}); // G.711
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video("", 40)), {"Video 0 FrameRate_Mode=VFR"});
     // Recordings of running streams begin late, but for the configuration of the codec.
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Tag(8, 0, "\xAF\0\x12\x10"s), 0, 1000000)),
