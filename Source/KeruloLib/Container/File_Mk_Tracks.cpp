@@ -93,7 +93,9 @@ void File_Mk::Track_Complete()
     if (Entry.Codec.empty())
         return;
     const std::span<const uint8_t> Private = Entry.Codec_Private;
-    if (Entry.Codec == u"V_QUICKTIME" && Kind == Stream_Kind::Video && Private.size() >= Sample_Description_Minimum)
+    const bool Is_QuickTime = (Entry.Codec == u"V_QUICKTIME" && Kind == Stream_Kind::Video) ||
+                              (Entry.Codec == u"A_QUICKTIME" && Kind == Stream_Kind::Audio);
+    if (Is_QuickTime && Private.size() >= Sample_Description_Minimum)
     {
         QuickTime_Code_Read(Track, Private);
         return;
@@ -117,11 +119,17 @@ void File_Mk::Track_Complete()
 /// The sample description of a QuickTime file, which names the codec.
 void File_Mk::QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes)
 {
-    const auto Code = Text_String::FourCC_Make(static_cast<uint32_t>(Integer_BE<4>(&Bytes[4])));
-    Codec_Id_Fill(Code, {Track.Kind, Track.Pos}, CodecID_Family::Mpeg4);
-    Stream_Field_Set(Track.Pos, Video_Codec, Code);
-    Track_Parser_Make(
-        Track, Library_Settings::Get().CodecID_Table_Lookup(Track.Kind, CodecID_Family::Mpeg4, Code, 1), Code);
+    const auto Value = static_cast<uint32_t>(Integer_BE<4>(&Bytes[4]));
+    auto Code = Text_String::FourCC_Make(Value);
+    auto Family = CodecID_Family::Mpeg4;
+    if (Track.Kind == Stream_Kind::Audio && Code.starts_with(u"ms"))
+    {
+        Code = Text_String::Number_Make(static_cast<uint16_t>(Value), 16); // a format tag of WAVE
+        Family = CodecID_Family::Riff;
+    }
+    Codec_Id_Fill(Code, {Track.Kind, Track.Pos}, Family);
+    Stream_Field_Set({Track.Kind, Track.Pos}, Generic_Field::Codec, Code);
+    Track_Parser_Make(Track, Library_Settings::Get().CodecID_Table_Lookup(Track.Kind, Family, Code, 1), Code);
 }
 
 /// The header of a WAVE format, which Windows' codecs have.

@@ -125,6 +125,14 @@ TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
     const auto Picture = Media_Read("-f lavfi -i testsrc2=s=320x240 -frames:v 1 -pix_fmt yuvj420p", "jpg");
     Lines_Expect(Feed_Every_Way<File_Mk>(File("mjpa", Picture)),
         {"Video 0 Format=M-JPEG", "Video 0 CodecID=mjpa", "Video 0 Width=320"});
+
+    const auto Sound = [](const std::string& Code) {
+        const auto Entry = Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_QUICKTIME") +
+                           Mkv_Element(0x63A2, "\0\0\0\x34"s + Code + std::string(44, '\0'));
+        return Mkv_File(Mkv_Element(Tracks, Mkv_Element(Track_Entry, Entry)));
+    };
+    Lines_Expect(Feed_Every_Way<File_Mk>(Sound("ulaw")), {"Audio 0 Format=ADPCM", "Audio 0 Format_Profile=U-Law"});
+    Lines_Expect(Feed_Every_Way<File_Mk>(Sound("ms\0\2"s)), {"Audio 0 Format=ADPCM", "Audio 0 CodecID=2"});
 }
 
 /// One picture doesn't tell whether others depend on later ones.
