@@ -40,7 +40,8 @@ void File__Tracker_Module::Module_Accept(std::u16string_view Format)
 
 bool File_Module::File_Header_Probe()
 {
-    return Signature_Probe({"M.K.", "M!K!", "6CHN", "8CHN", "6chN", "8chN", "fLT4", "fLT8"}, Mod_Header_Size - 4);
+    return Signature_Probe(
+        {"M.K.", "M!K!", "4CHN", "6CHN", "8CHN", "FLT4", "FLT8", "6chN", "8chN", "fLT4", "fLT8"}, Mod_Header_Size - 4);
 }
 
 bool File_Module::Header_Read()

@@ -23,7 +23,7 @@ std::string Extended_Module(uint16_t Channels)
 TEST(File_Tracker_Modules, Module)
 {
     const auto Make = [](const std::string& Signature) { return std::string(1080, 'x') + Signature + "patterns"; };
-    for (const auto* const Signature : {"M.K.", "M!K!", "6CHN", "8chN", "fLT4"})
+    for (const auto* const Signature : {"M.K.", "M!K!", "4CHN", "6CHN", "FLT8", "8chN", "fLT4"})
         EXPECT_EQ(Feed_Every_Way<File_Module>(Make(Signature)).substr(0, 10), "General 0 ") << Signature;
     Lines_Expect(Feed_Every_Way<File_Module>(Make("M.K.")), {"General 0 Format=Module", "General 0 AudioCount=1"});
     for (const auto& Input : {Make("M.K "), Make("M.K.").substr(0, 1083)})
