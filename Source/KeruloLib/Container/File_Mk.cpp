@@ -59,6 +59,7 @@ const Element_Table<File_Mk> File_Mk::Elements = {
                                 {Id(0xBA), &File_Mk::Entry_Integer_Read<&Track_Entry::Height>},
                                 {Id(0x54B0), &File_Mk::Entry_Integer_Read<&Track_Entry::Display_Width>},
                                 {Id(0x54BA), &File_Mk::Entry_Integer_Read<&Track_Entry::Display_Height>},
+                                {Id(0x2EB524), &File_Mk::Entry_Text_Read<&Track_Entry::Colour_Space>},
                             }},
                         {Id(0xE1), &File_Mk::Audio_Begin,
                             {

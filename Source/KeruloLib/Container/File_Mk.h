@@ -42,6 +42,7 @@ private:
         uint64_t Height = 0;
         uint64_t Display_Width = 0;
         uint64_t Display_Height = 0;
+        Text_String Colour_Space; ///< of uncompressed video, as four characters
         uint64_t Channels = 0;
         double Sampling_Rate = 0;
         uint64_t Resolution = 0;
@@ -148,6 +149,7 @@ private:
     void Track_Begin();
     void Audio_Begin();
     void Track_Complete();
+    void Colour_Space_Describe(size_t Pos);
     void QuickTime_Code_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Wave_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);
     void Bitmap_Format_Read(Mk_Track& Track, std::span<const uint8_t> Bytes);

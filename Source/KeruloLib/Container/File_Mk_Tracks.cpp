@@ -109,11 +109,24 @@ void File_Mk::Track_Complete()
     {
         if (const auto Codec = Generic_Field_Index(Kind, Generic_Field::Codec); Codec.Kind != Stream_Kind::None)
             Stream_Field_Set(Track.Pos, Codec, Entry.Codec);
+        if (Entry.Codec == u"V_UNCOMPRESSED" && Kind == Stream_Kind::Video)
+            Colour_Space_Describe(Track.Pos);
         Track_Parser_Make(Track,
             Library_Settings::Get().CodecID_Table_Lookup(Kind, CodecID_Family::Matroska, Entry.Codec, 1), Entry.Codec);
         if (!Private.empty())
             Subparser_Feed_Buffer(Track.Parser.get(), Private.data(), Private.size());
     }
+}
+
+/// Uncompressed video is RGB, unless its colour space is a code that Windows has for another format.
+void File_Mk::Colour_Space_Describe(size_t Pos)
+{
+    const auto& Format =
+        Library_Settings::Get().CodecID_Table_Lookup(Stream_Kind::Video, CodecID_Family::Riff, Entry.Colour_Space, 1);
+    if (Format.empty())
+        return;
+    Stream_Field_Set(Pos, Video_Format, Format, Field_Write::Replace);
+    Stream_Field_Set(Pos, Video_Codec, Entry.Colour_Space, Field_Write::Replace);
 }
 
 /// The sample description of a QuickTime file, which names the codec.

@@ -142,6 +142,20 @@ TEST(File_Mk, Gives_Mpeg_Video_Enough_Pictures)
     Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Video 0 Format_Settings_BVOP=Yes"});
 }
 
+TEST(File_Mk, Knows_Uncompressed_Video_By_Its_Colour_Space)
+{
+    const auto Format_Of = [](const std::string& Colour_Space) {
+        const auto Entry = Mkv_Number(0xD7, 1) + Mkv_Number(0x83, 1) + Mkv_Element(0x86, "V_UNCOMPRESSED") +
+                           Mkv_Element(0xE0, Colour_Space);
+        const auto File = Mkv_File(
+            Mkv_Element(Tracks, Mkv_Element(Track_Entry, Entry)) + Mkv_Element(Cluster, Mkv_Block(0, "frame")));
+        return Lines_Of(Feed_Every_Way<File_Mk>(File), {"Format"});
+    };
+    EXPECT_EQ(Format_Of(Mkv_Element(0x2EB524, "UYVY")), "Format=YUV\n");
+    EXPECT_EQ(Format_Of(Mkv_Element(0x2EB524, "BGR\x18")), "Format=RGB\n");
+    EXPECT_EQ(Format_Of(""), "Format=RGB\n");
+}
+
 TEST(File_Mk, Tells_The_Bit_Rate_Of_Pcm)
 {
     const auto Input = File_Read(Media_Make("-f lavfi -i sine=sample_rate=8000 -t 2 -c:a pcm_s16le", "mka"));
