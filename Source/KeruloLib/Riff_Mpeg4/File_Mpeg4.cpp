@@ -112,7 +112,7 @@ const Element_Table<File_Mpeg4> File_Mpeg4::Atoms = [] {
         {"ftyp", &File_Mpeg4::File_Type_Read},
         {"idat", &File_Mpeg4::Image_Data_Read},
         {"idsc", &File_Mpeg4::Image_Data_Read},
-        {"jp2c", &File_Mpeg4::Jpeg2000_Codestream_Read},
+        {"jp2c", &File_Mpeg4::Jpeg2000_Codestream_Read, Element_Wait::Header},
         {"mdat", &File_Mpeg4::Media_Data_Start,
             {{Sample_Gap}, {Sample_Found, &File_Mpeg4::Dv_Found_Read}, {Element_Any, &File_Mpeg4::Sample_Read}}},
         {"meta", &File_Mpeg4::Item_Header_Start},

@@ -11,6 +11,7 @@ namespace
 constexpr uint32_t Vendor_Several = static_cast<uint32_t>(-1);
 constexpr size_t Tracks_Limit = 1000;
 constexpr uint64_t Table_Size_Limit = 0x1000000; ///< tables of long movies go beyond a megabyte
+constexpr size_t Codestream_Headers_Limit = 512 * 1024;
 }
 
 void File_Mpeg4::File_Type_Read()
@@ -41,18 +42,25 @@ void File_Mpeg4::Image_Data_Read()
     Codec_Id_Fill(u"QTI", {Stream_Kind::General, 0}, CodecID_Family::Mpeg4);
 }
 
+/// Its headers tell all; the picture behind them may be larger than what is kept.
 void File_Mpeg4::Jpeg2000_Codestream_Read()
 {
+    const auto Parser = Parser_Make(u"Jpeg");
+    if (!Parser)
+        return;
+    const size_t Codestream_Size = Span_Left();
+    Subparser_Open(Parser.get(), Input_Size);
+    Subparser_Feed_Rest(Parser.get());
+    if (!Parser->Is_Finished() && !Span_Is_Complete() && Codestream_Size < Codestream_Headers_Limit)
+    {
+        Span_Wait_More();
+        return;
+    }
     Parse_Accept();
     Stream_Field_Set(General_Format, u"JPEG 2000", Field_Write::Replace);
     Stream_Field_Set(General_Format_Profile, u"MPEG-4");
-    if (const auto Parser = Parser_Make(u"Jpeg"))
-    {
-        Subparser_Open(Parser.get(), Input_Size);
-        Subparser_Feed_Rest(Parser.get());
-        Parser->Parse_Finish();
-        Subparser_Streams_Merge(Parser.get());
-    }
+    Parser->Parse_Finish();
+    Subparser_Streams_Merge(Parser.get());
 }
 
 void File_Mpeg4::Package_Read()

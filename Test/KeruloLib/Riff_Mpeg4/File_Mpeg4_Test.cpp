@@ -496,6 +496,17 @@ TEST(File_Mpeg4, Brand_Without_A_Row)
     EXPECT_NE(Fields.find("General 0 CodecID=iso5\n"), std::string::npos) << Fields;
 }
 
+/// A scan may have hundreds of megabytes.
+TEST(File_Mpeg4, Jpeg_2000_Of_Any_Size)
+{
+    const auto Picture = Media_Read("-f lavfi -i testsrc2=s=64x48 -frames:v 1 -c:v jpeg2000", "jp2");
+    const auto Begin = Picture.find("jp2c") - 4;
+    const auto Scan =
+        Picture.substr(0, Begin) + Mov_Atom("jp2c", Picture.substr(Begin + 8) + std::string(2'000'000, 'x'));
+    Lines_Expect(Feed_Every_Way<File_Mpeg4>(Scan),
+        {"General 0 Format=JPEG 2000", "Image 0 Format=JPEG 2000", "Image 0 Width=64", "Image 0 Height=48"});
+}
+
 TEST(File_Mpeg4, Padding_Behind_The_Sample_Entries)
 {
     Mov_File File({"x"});
