@@ -93,6 +93,7 @@ const Element_Table<File_Riff> File_Riff::Chunks = {
                             {"strf", &File_Riff::Stream_Format_Dispatch},
                             {"strn", &File_Riff::Stream_Name_Read},
                             {"indx", &File_Riff::Indx_Read},
+                            {"vprp", &File_Riff::Video_Properties_Read},
                         }},
                     {Element_Any, &File_Riff::Info_Tag_Read},
                 }},

@@ -26,6 +26,7 @@ struct Riff_Stream_Record
     uint64_t Length = 0;   ///< in frames, or in samples
     int Width = 0;
     int Height = 0;
+    double Display_Aspect = 0; ///< by its properties
 
     // Chunks met in the movie data, and chunks listed by the indexes.
     uint64_t Packet_Count = 0;
@@ -129,6 +130,7 @@ private:
     Stream_Place Stream_Format_Midi();
     Stream_Place Stream_Format_Text();
     void Stream_Name_Read();
+    void Video_Properties_Read();
     /// The parser gets the stream's data from now on; it may be null.
     void Stream_Parser_Set(std::unique_ptr<File__Analyze> Parser);
     Riff_Stream_Record& Stream_Current() { return Stream_Records.back(); } ///< whose header is being read

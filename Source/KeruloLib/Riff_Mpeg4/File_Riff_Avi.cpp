@@ -208,3 +208,12 @@ void File_Riff::Stream_Name_Read()
     if (Stream.Kind != Stream_Kind::None && Tag_Is_Wanted())
         Stream_Field_Set_Named({Stream.Kind, Stream.Pos}, u"Title", Buffer_Read_Text_Local(Span_Left()));
 }
+
+void File_Riff::Video_Properties_Read()
+{
+    Buffer_Skip_Bytes(20); // signal, refresh rate, size with blanking
+    const auto Vertical = Buffer_Read_Int16LE();
+    const auto Horizontal = Buffer_Read_Int16LE();
+    if (Span_Is_Healthy() && Vertical)
+        Stream_Current().Display_Aspect = double{1} * Horizontal / Vertical;
+}

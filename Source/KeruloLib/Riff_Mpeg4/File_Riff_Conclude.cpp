@@ -40,6 +40,10 @@ void File_Riff::Streams_Conclude()
             Fillers_Conclude(Stream);
         if (Stream.Parser)
             Parser_Conclude(Stream);
+        if (Stream.Kind == Stream_Kind::Video && Stream.Display_Aspect > 0 &&
+            Stream_Field_Get(Stream.Pos, Video_DisplayAspectRatio).empty() &&
+            Stream_Field_Get(Stream.Pos, Video_PixelAspectRatio).empty())
+            Stream_Field_Set(Stream.Pos, Video_DisplayAspectRatio, Stream.Display_Aspect);
         // A file that was cut short keeps the duration of its header, which shows that something is missing.
         const auto Duration = Generic_Field_Index(Stream.Kind, Generic_Field::Duration);
         if (Stream.Index_Count &&

@@ -171,12 +171,14 @@ TEST(File_Riff, Subtitles)
         {"Text 0 Format=SubRip"});
 }
 
-/// Without a parser for the video the indexes tell its size and duration.
+/// Without a parser for the video the headers and indexes tell its size, shape and duration.
 TEST(File_Riff, Video_Counted)
 {
-    const auto Video = File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -t 2 -c:v ffv1", "avi"));
+    const auto Video =
+        File_Read(Media_Make("-f lavfi -i testsrc2=size=64x48:rate=25 -t 2 -vf setsar=4/3 -c:v ffv1", "avi"));
     Lines_Expect(Feed_Every_Way<File_Riff>(Video),
-        {"Video 0 Format=FFV1", "Video 0 Width=64", "Video 0 FrameRate=25.000", "Video 0 FrameCount=50"});
+        {"Video 0 Format=FFV1", "Video 0 Width=64", "Video 0 DisplayAspectRatio=1.778", "Video 0 FrameRate=25.000",
+            "Video 0 FrameCount=50"});
 }
 
 TEST(File_Riff, Other_Forms)
