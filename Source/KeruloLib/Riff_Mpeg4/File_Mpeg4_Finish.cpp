@@ -161,19 +161,25 @@ void File_Mpeg4::Commercial_Name_Set()
 
     constexpr struct
     {
+        std::u16string_view Codes; ///< as they begin
         std::u16string_view Colorimetry;
         std::u16string_view Bit_Rate;
         std::u16string_view Name;
-    } Xdcam_Ex[] = {
-        {u"4:2:0", u"18000000", u"XDCAM EX 18"},
-        {u"4:2:0", u"25000000", u"XDCAM EX 25"},
-        {u"4:2:0", u"35000000", u"XDCAM EX 35"},
-        {u"4:2:2", u"50000000", u"XDCAM EX422"},
+    } Xdcam[] = {
+        {u"xd5", u"4:2:2", u"50000000", u"XDCAM HD422"},
+        {u"", u"4:2:0", u"18000000", u"XDCAM EX 18"},
+        {u"", u"4:2:0", u"25000000", u"XDCAM EX 25"},
+        {u"", u"4:2:0", u"35000000", u"XDCAM EX 35"},
+        {u"", u"4:2:2", u"50000000", u"XDCAM EX422"},
     };
-    if (Stream_Field_Get(0, Video_Format) != u"MPEG Video" || Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1")
+    const auto& Code = Stream_Field_Get(0, Video_CodecID);
+    if (Stream_Field_Get(0, Video_Format) != u"MPEG Video" ||
+        Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1" || Code.starts_with(u"hdv"))
         return;
-    for (const auto& Row : Xdcam_Ex)
+    for (const auto& Row : Xdcam)
     {
+        if (!Code.starts_with(Row.Codes))
+            continue;
         const bool Is_Nominal =
             Row.Colorimetry == u"4:2:2" && Stream_Field_Get(0, Video_BitRate_Nominal) == Row.Bit_Rate;
         if (Stream_Field_Get(0, Video_Colorimetry) != Row.Colorimetry ||

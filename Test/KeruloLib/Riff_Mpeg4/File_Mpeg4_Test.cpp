@@ -496,6 +496,21 @@ TEST(File_Mpeg4, Brand_Without_A_Row)
     EXPECT_NE(Fields.find("General 0 CodecID=iso5\n"), std::string::npos) << Fields;
 }
 
+/// HDV has the bit rate of another format.
+TEST(File_Mpeg4, Names_Mpeg_Video_By_Its_Code)
+{
+    const std::string Video = "-f lavfi -i testsrc2=s=352x288:r=25:d=1 -c:v mpeg2video ";
+    const auto Hd = Media_Read(Video + "-b:v 25M -minrate 25M -maxrate 25M -bufsize 2M", "mov");
+    const auto Hd422 = Media_Read(Video + "-b:v 50M -minrate 50M -maxrate 50M -bufsize 4M -pix_fmt yuv422p", "mov");
+    for (auto [Movie, Code, Name] : {std::tuple(Hd, "xdv3", "XDCAM EX 25"), {Hd, "hdv3", "MPEG-2 Video"},
+             {Hd422, "xdvc", "XDCAM EX422"}, {Hd422, "xd5c", "XDCAM HD422"}})
+    {
+        Movie.replace(Movie.rfind("m2v1"), 4, Code);
+        File_Mpeg4 Parser;
+        Lines_Expect(Feed(Parser, Movie), {("Video 0 Format_Commercial=" + std::string(Name)).c_str()});
+    }
+}
+
 /// A scan may have hundreds of megabytes.
 TEST(File_Mpeg4, Jpeg_2000_Of_Any_Size)
 {
