@@ -48,7 +48,7 @@ constexpr Object_Type_Row Object_Types[] = {
     {0x6B, Audio, u"MPEG Audio", u"MPEG-1A", u"Mpega", {}, u"Version 1"},
     {0x6C, Video, u"M-JPEG", u"M-JPEG", u"Mjpeg"},
     {0x6D, Video, u"PNG", u"PNG", u"Png"},
-    {0x6E, Video, u"MPEG Video", u"MPEG-4V"},
+    {0x6E, Video, u"M-JPEG 2000", u"M-JPEG 2000", u"Mjpeg"},
     {0xA0, Audio, u"EVRC", u"EVRC"},
     {0xA1, Audio, u"SMV", u"SMV"},
     {0xA2, Any, u"3GPP2", u"MPEG-4V"},
