@@ -34,11 +34,13 @@ struct Container_Overhead
     double Text_Less;
     double Video;
     double Video_Less;
+    uint64_t Duration_Least = 4000; ///< shorter files are too much header to tell, where there is a nominal rate
 };
 constexpr Container_Overhead Overheads[] = {
     {u"MPEG-TS", 0.99, 0, 0.96, 0, 0.96, 0, 0.97, 0},
     {u"MPEG-PS", 0.99, 0, 0.99, 0, 0.99, 0, 0.99, 0},
     {u"Matroska", 0.99, 0, 0.99, 0, 0.99, 0, 0.99, 0},
+    {u"MXF", 1, 190'000, 1, 50'000, 1, 0, 1, 0, 1000}, // each element is filled up to a whole sector
     {u"", 0.98, 5000, 0.98, 2000, 0.98, 2000, 0.98, 2000},
 };
 }
@@ -255,7 +257,9 @@ void File__Streams::Video_Bit_Rate_Complete()
         return;
     const auto Duration = Stream_Field_Get(0, General_Duration).UInt64_Parse();
     const auto& Nominal = Stream_Field_Get(0, Video_BitRate_Nominal);
-    if (Duration < 4000 && !Nominal.empty())
+    const auto& Overhead = *std::find_if(std::begin(Overheads), std::end(Overheads) - 1,
+        [&](const auto& Known) { return Known.Format == Stream_Field_Get(0, General_Format); });
+    if (Duration < Overhead.Duration_Least && !Nominal.empty())
     {
         Stream_Field_Set(0, Video_BitRate, Nominal);
         Stream_Field_Erase(0, Video_BitRate_Nominal);
@@ -266,8 +270,6 @@ void File__Streams::Video_Bit_Rate_Complete()
     const auto& Overall = Stream_Field_Get(0, General_OverallBitRate);
     if (Duration < 1000 || Overall.size() < 5)
         return;
-    const auto& Overhead = *std::find_if(std::begin(Overheads), std::end(Overheads) - 1,
-        [&](const auto& Known) { return Known.Format == Stream_Field_Get(0, General_Format); });
     auto Rest = Overall.Float64_Parse() * Overhead.Overall - Overhead.Overall_Less;
     for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Audio); ++Pos)
     {

@@ -27,11 +27,17 @@ constexpr uint64_t Element_Essence = 4;
 constexpr uint64_t Essence_Piece = 5;
 constexpr uint64_t Essence_Endless = 6; ///< a piece of one whose length isn't known
 
+/// Avid's editors have keys of their own for it.
+bool Key_Is_Essence(uint64_t Key_End)
+{
+    return Key_End >> 32 == 0x0D010301 || Key_End >> 32 == 0x0E040301;
+}
+
 /// Structural metadata, essence, and fill. Compressed video holds the first four bytes of a key by chance, not these.
 bool Key_Is_Structural(uint64_t Key_End)
 {
     const uint64_t Category = Key_End >> 40;
-    return (Category >= 0x0D0101 && Category <= 0x0D0103) || Category == 0x030102;
+    return (Category >= 0x0D0101 && Category <= 0x0D0103) || Category == 0x030102 || Key_Is_Essence(Key_End);
 }
 
 /// The registry keeps a version in the eighth byte, which doesn't count.
@@ -40,7 +46,7 @@ uint64_t Element_Code_Of(uint32_t Category, uint64_t Key_End)
     switch (Category)
     {
     case 0x010201:
-        return Key_End >> 32 == 0x0D010301 ? Element_Essence : Element_Other;
+        return Key_Is_Essence(Key_End) ? Element_Essence : Element_Other;
     case 0x020501:
         if (Key_End >> 24 == 0x0D01020101)
         {

@@ -126,11 +126,12 @@ void File_Mxf::Essence_Open(Essence& Track, uint32_t Number)
     }
     if (const auto Label = Essence_Label(Number); Item == Item_Picture && Label != UInt128())
     {
-        // The same element types serve for many formats.
+        // The same element types serve for many formats. Where the label isn't known the stream may tell.
         const auto Format = Mxf_Coding_Find(Label).Format;
         Track.Format = Format;
         const auto* const Known = std::ranges::find(Format_Rows, Format, &Format_Row::Format);
-        Parser = Known != std::end(Format_Rows) ? Known->Parser : u"";
+        if (!Format.empty())
+            Parser = Known != std::end(Format_Rows) ? Known->Parser : u"";
     }
 
     Track.Size = Essence_Is_Endless ? Input_Size - std::min(Input_Size, Span_Position()) : Element.Value_Size;

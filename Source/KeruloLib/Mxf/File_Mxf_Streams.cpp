@@ -18,6 +18,7 @@ constexpr auto Replace = Field_Write::Replace;
 constexpr uint8_t Layout_Separate_Fields = 1;
 constexpr size_t Addresses_Maximum = 10; ///< tried for a track; writers give one or two
 constexpr size_t Missing_Maximum = 100;  ///< files looked for in vain, each in what may be a large folder
+constexpr std::u16string_view Formats_Even[] = {u"RV24", u"VC-3", u"YUV"}; ///< all frames have the same size
 
 /// Empty without a month: writers that have no clock leave all of it 0.
 Text_String Timestamp_Text(uint64_t Time)
@@ -223,10 +224,14 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     Duration_Set(Place, Description);
     if (Track.Is_Dv)
         Dv_Length_Set(*this, Track.Pos, Parser);
-    const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Track.Elements > 1;
+    const auto Frame_Count = Stream_Field_Get(Track.Pos, Video_FrameCount).Float64_Parse();
+    const bool Are_Frames =
+        Track.Elements > 1 || (std::ranges::count(Formats_Even, std::u16string_view(Track.Format)) &&
+                                  static_cast<double>(Track.Size) * Frame_Count <= Input_Size);
+    const bool Is_Constant = Track.Kind == Stream_Kind::Video && Track.Is_Even && Are_Frames;
     if ((Track.Is_Dv || Is_Constant) && Stream_Field_Get(Track.Pos, Video_BitRate).empty())
     {
-        const auto Frames = Track.Is_Clip ? Stream_Field_Get(Track.Pos, Video_FrameCount).Float64_Parse() : 1;
+        const auto Frames = Track.Is_Dv && Track.Is_Clip ? Frame_Count : 1;
         if (Frames > 0 && Description.Edit_Rate > 0)
             Stream_Field_Set(Track.Pos, Video_BitRate,
                 Text_String::Number_Make(static_cast<double>(Track.Size) * 8 / Frames * Description.Edit_Rate, 0));
@@ -283,8 +288,9 @@ void File_Mxf::Descriptor_Apply(const Mxf_Set& Descriptor, Stream_Place Place)
     Set(u"Width", Descriptor.Width(), Descriptor.Width());
     Set(u"Height", Descriptor.Height(), Descriptor.Height());
     Set(u"FrameRate", Descriptor.Edit_Rate, Descriptor.Edit_Rate > 0);
-    Set(u"BitRate", Descriptor.Bit_Rate, Descriptor.Bit_Rate);
-    Set(u"BitRate", Stream_Field_Get(Pos, Video_BitRate_Nominal));
+    const bool Is_Variable = Stream_Field_Get(Pos, Video_BitRate_Mode) == u"VBR";
+    Set(Is_Variable ? u"BitRate_Nominal" : u"BitRate", Descriptor.Bit_Rate, Descriptor.Bit_Rate);
+    Set(u"BitRate", Stream_Field_Get(Pos, Video_BitRate_Nominal), !Is_Variable);
     if (Descriptor.Profile_Level & 0x70 && Descriptor.Profile_Level & 0x0F)
         Set(u"Format_Profile", Mpegv_Profile_Level_Name(Descriptor.Profile_Level));
     if (Descriptor.Coded_Content == 1 || Descriptor.Coded_Content == 2)
@@ -361,7 +367,8 @@ void File_Mxf::Commercial_Name_Conclude()
         if (Name.empty() && Stream_Field_Get(0, Video_Format) == Row.Format &&
             (Stream_Field_Get(0, Video_Format_Settings_GOP) == u"N=1") == Row.Is_Intra &&
             Stream_Field_Get(0, Video_Colorimetry) == Row.Colorimetry &&
-            Stream_Field_Get(0, Video_BitRate) == Row.Bit_Rate)
+            (Stream_Field_Get(0, Video_BitRate) == Row.Bit_Rate ||
+                Stream_Field_Get(0, Video_BitRate_Nominal) == Row.Bit_Rate))
         {
             Name = Row.Name;
             Has_Container = Row.Format == u"AVC";

@@ -1,4 +1,5 @@
 #include "KeruloLib/Mxf/File_Mxf.h"
+#include "Support/Media.h"
 #include "Support/Mxf_File.h"
 
 namespace
@@ -27,6 +28,12 @@ std::string Picture_File(uint32_t Number, const std::string& Descriptor, const s
            Mxf_File::Track_Make(40, 2, Number, 2) +
            Mxf_Set_Make(0x28, 60, Mxf_Item(0x3006, Bytes_BE(2, 4)) + Descriptor) +
            Mxf_File::Essence_Make(Number, Essence) + Mxf_File::Essence_Make(Number, Essence);
+}
+
+std::string Jpeg_2000(uint32_t Height)
+{
+    return "\xFF\x4F\xFF\x51\0\x29\0\0"s + Bytes_BE(64, 4) + Bytes_BE(Height, 4) + std::string(24, '\0') +
+           "\0\1\7\1\1\xFF\x93"s + std::string(50, '\x55');
 }
 }
 
@@ -61,20 +68,41 @@ TEST(File_Mxf, Codec_Of_Pictures)
     }
 }
 
+/// Some writers leave a label that isn't one.
+TEST(File_Mxf, Codec_Without_A_Label)
+{
+    const auto Descriptor = Mxf_Item(0x3201, std::string(16, '\6'));
+    Lines_Expect(Feed_Every_Way<File_Mxf>(Picture_File(0x15010800, Descriptor, Jpeg_2000(64))),
+        {"Video 0 Format=M-JPEG 2000", "Video 0 Height=64"});
+}
+
+TEST(File_Mxf, Bit_Rate)
+{
+    auto Even = Picture_File(0x15010600, Mxf_Item(0x3201, Label("\4\1\2\2\x71\3\0\0"s)), std::string(500, '\x55'));
+    Lines_Expect(Feed_Every_Way<File_Mxf>(Even), {"Video 0 Format=VC-3", "Video 0 BitRate=100000"});
+    // Avid's editors have keys of their own.
+    for (size_t Key = 0; (Key = Even.find("\x0D\1\3\1"s, Key)) != Even.npos;)
+        Even.replace(Key, 4, "\x0E\4\3\1");
+    Lines_Expect(Feed_Every_Way<File_Mxf>(Even), {"Video 0 Format=VC-3", "Video 0 BitRate=100000"});
+
+    // The descriptor tells no more than the limit of a variable one.
+    File_Mxf Parser;
+    const auto Variable = Feed(Parser,
+        Media_Read(
+            "-f lavfi -i testsrc2=s=352x288:r=25:d=2 -c:v mpeg2video -b:v 35M -maxrate 35M -bufsize 8M -bf 2", "mxf"));
+    Lines_Expect(Variable, {"Video 0 BitRate_Nominal=35000000", "Video 0 Format_Commercial=XDCAM HD 35"});
+}
+
 /// A field may have a picture of its own.
 TEST(File_Mxf, Height_Of_Fields)
 {
-    const auto Codestream = [](uint32_t Height) {
-        return "\xFF\x4F\xFF\x51\0\x29\0\0"s + Bytes_BE(64, 4) + Bytes_BE(Height, 4) + std::string(24, '\0') +
-               "\0\1\7\1\1\xFF\x93"s + std::string(50, '\x55');
-    };
     for (const auto& [Layout, Height] : {std::pair{0, 64}, std::pair{1, 32}, std::pair{3, 64}})
     {
         const auto Descriptor = Mxf_Item(0x3202, Bytes_BE(Height, 4)) + Mxf_Item(0x3203, Bytes_BE(64, 4)) +
                                 Mxf_Item(0x320C, Bytes_BE(Layout, 1));
         const char* const Scan = Layout ? "Video 0 ScanType=Interlaced" : "Video 0 ScanType=Progressive";
         for (const uint32_t Number : {0x15010800, 0x15010100}) // JPEG 2000, uncompressed
-            Lines_Expect(Feed_Every_Way<File_Mxf>(Picture_File(Number, Descriptor, Codestream(Height))),
+            Lines_Expect(Feed_Every_Way<File_Mxf>(Picture_File(Number, Descriptor, Jpeg_2000(Height))),
                 {"Video 0 Width=64", "Video 0 Height=64", Scan});
     }
 }
