@@ -7,7 +7,6 @@
 #include "KeruloLib/Misc/File_Subtitle_Streams.h"
 #include "KeruloLib/Mpeg/Ts_Stream_Types.h"
 #include "KeruloLib/Video/File_Avc.h"
-#include "KeruloLib/Video/File_Mpegv.h"
 
 #include <algorithm>
 
@@ -35,6 +34,7 @@ constexpr struct Video_Parser
 } Video_Parsers[] = {
     {u"AVS Video", u"AvsV"},
     {u"Dirac", u"Dirac"},
+    {u"MPEG Video", u"Mpegv"},
     {u"MPEG-4 Visual", u"Mpeg4v"},
     {u"VC-1", u"Vc1"},
 };
@@ -368,12 +368,6 @@ void File_MpegPs::Video_Begin()
     // What made all parsers refuse may have been damage.
     Record.Candidates.clear();
     Record.Attempts++;
-    const auto Mpegv_Add = [&] {
-        auto Parser = std::make_unique<File_Mpegv>();
-        Parser->Mpeg_Version = Pes_Form;
-        Parser->Finish_Held = true;
-        Candidate_Add(Record, std::move(Parser));
-    };
     const auto Avc_Add = [&](bool Held) {
         auto Parser = std::make_unique<File_Avc>();
         Parser->Copy_Allowed = Copy_Allowed;
@@ -384,13 +378,11 @@ void File_MpegPs::Video_Begin()
     if (const auto* const Row = std::ranges::find(Video_Parsers, Format, &Video_Parser::Format);
         Row != std::end(Video_Parsers))
         Candidate_Add(Record, Row->Name, 0, true);
-    else if (Format == u"MPEG Video")
-        Mpegv_Add();
     else if (Format == u"AVC")
         Avc_Add(false);
     else if (Format != u"HEVC") // nobody reads that, and the others would only find chance codes
     {
-        Mpegv_Add();
+        Candidate_Add(Record, u"Mpegv", 0, true);
         Avc_Add(true);
         for (const auto Name : {u"Mpeg4v", u"AvsV"})
             Candidate_Add(Record, Name, 0, true);

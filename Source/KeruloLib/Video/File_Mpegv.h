@@ -18,8 +18,6 @@ class File_Mpegv : public File__Start_Codes
 public:
     File_Mpegv();
 
-    uint8_t Mpeg_Version = 1; ///< the container's; the first extension shows that it is 2
-
     // Ancillary data that belongs to this video: a packet of each is taken for every picture.
     Ancillary_Payload_Queue* Anc_Cdp_Queue = nullptr; ///< caption distribution packets
     Ancillary_Payload_Queue* Anc_Afd_Queue = nullptr; ///< active format description and bar data
@@ -128,6 +126,7 @@ private:
         uint16_t Width = 0;
         uint16_t Height = 0;
     } Display;
+    uint8_t Mpeg_Version = 1;         ///< the first extension shows that it is 2
     std::optional<uint32_t> Bit_Rate; ///< of the first sequence header, in units of 400 bit/s
     bool Bit_Rate_Constant = true;
     Text_String Intra_Matrix;

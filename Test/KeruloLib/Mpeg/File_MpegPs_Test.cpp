@@ -56,6 +56,7 @@ TEST(File_MpegPs, Real_Files)
     Lines_Expect(Fields("-bf 2 -c:v mpeg1video -c:a mp2 -b:a 64k -f mpeg", "mpg"),
         {"General 0 InternetMediaType=video/mpeg", "Video 0 Format_Version=Version 1", "Video 0 Duration=2000",
             "Audio 0 ID=192", "Audio 0 Format=MPEG Audio", "Audio 0 Duration=2016"});
+    Lines_Expect(Fields("-c:v mpeg1video -an", "vob"), {"Video 0 Format_Version=Version 1"});
     // MPEG-4 may leave the frame rate open.
     Lines_Expect(
         Fields("-bf 2 -c:v mpeg4 -an -f vob", "mpg"), {"Video 0 Format=MPEG-4 Visual", "Video 0 Duration=2000"});
