@@ -345,7 +345,7 @@ void File_Flv::Video_Vp6(bool Has_Alpha)
 void File_Flv::Video_Avc()
 {
     const auto Packet_Type = Buffer_Read_Int8();
-    Buffer_Skip_Bytes(3); // composition time
+    const auto Shown_After = Buffer_Read_Int24BE(); // its composition time
     if (!Span_Is_Healthy())
         return;
     if (Packet_Type == 0)
@@ -361,6 +361,9 @@ void File_Flv::Video_Avc()
     }
     else if (Packet_Type == 1 && Video.Parser)
     {
+        constexpr uint32_t Negative = 0x800000;
+        if (!First_Shown_After)
+            First_Shown_After = Shown_After < Negative ? Shown_After : 0;
         Subparser_Feed_Rest(Video.Parser.get());
         Video.Wanted = !Video.Parser->Is_Filled() || Video.Parser->Is_All_Wanted();
     }
@@ -444,12 +447,14 @@ void File_Flv::Streams_Conclude()
             Stream_Field_Erase(0, Audio_Resolution);
     if (Video.First_Timestamp && Stream_Count_Query(Stream_Kind::Video))
         Stream_Field_Set(0, Video_Delay,
-            Stream_Field_Get(0, Video_Delay).UInt32_Parse() + uint64_t{*Video.First_Timestamp}, Field_Write::Replace);
+            Stream_Field_Get(0, Video_Delay).UInt32_Parse() + uint64_t{*Video.First_Timestamp} +
+                First_Shown_After.value_or(0),
+            Field_Write::Replace);
     if (Audio.First_Timestamp && Stream_Count_Query(Stream_Kind::Audio))
         Stream_Field_Set(0, Audio_Delay,
             Stream_Field_Get(0, Audio_Delay).UInt32_Parse() + uint64_t{*Audio.First_Timestamp}, Field_Write::Replace);
     Duration_Conclude();
-    Video_Bit_Rate_Check();
+    Video_Bit_Rate_Set();
 }
 
 void File_Flv::Duration_Conclude()
@@ -475,18 +480,22 @@ void File_Flv::Duration_Conclude()
         Stream_Field_Set(0, Audio_Duration, Duration, Field_Write::Replace);
 }
 
-/// What the metadata say of the bit rate is often far from what the file can hold.
-void File_Flv::Video_Bit_Rate_Check()
+/// The metadata tell what the encoder aimed at. What the file has for the video is what the sound leaves.
+void File_Flv::Video_Bit_Rate_Set()
 {
-    if (!Stream_Count_Query(Stream_Kind::Video) || Input_Size == Unknown)
+    constexpr double Payload = 0.98; ///< of the tags
+    const auto Duration = Stream_Field_Get(0, General_Duration).Float64_Parse();
+    if (!Stream_Count_Query(Stream_Kind::Video) || !Stream_Field_Get(0, Video_StreamSize).empty() ||
+        Input_Size == Unknown || Duration <= 0)
         return;
-    const auto Duration = Stream_Field_Get(0, Video_Duration).UInt64_Parse();
-    const auto Bit_Rate = Stream_Field_Get(0, Video_BitRate).UInt64_Parse();
-    if (!Duration || !Bit_Rate)
-        return;
-    double Possible = static_cast<double>(Input_Size) * 8000 / static_cast<double>(Duration);
+    double Rest = static_cast<double>(Input_Size) * 8000 / Duration;
     if (Stream_Count_Query(Stream_Kind::Audio))
-        Possible = std::max(0.0, Possible - Stream_Field_Get(0, Audio_BitRate).Float64_Parse());
-    if (Bit_Rate < Possible / 2 || Bit_Rate > Possible * 2)
-        Stream_Field_Erase(0, Video_BitRate);
+    {
+        auto Sound = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
+        if (Sound <= 0)
+            Sound = Stream_Field_Get(0, Audio_BitRate_Nominal).Float64_Parse();
+        Rest = Sound > 0 ? Rest - Sound : 0;
+    }
+    if (Rest > 0)
+        Stream_Field_Set(0, Video_BitRate, Text_String::Number_Make(Rest * Payload, 0), Field_Write::Replace);
 }

@@ -50,7 +50,7 @@ private:
     void Picture_Size_Set(int Width, int Height);
     void Rm_Tag();
     void Duration_Conclude();
-    void Video_Bit_Rate_Check();
+    void Video_Bit_Rate_Set();
 
     // Script data
     void Script_Tag();
@@ -69,6 +69,7 @@ private:
     size_t Script_Values_Read = 0;
     std::vector<uint32_t> Video_Timestamps;
     uint32_t Tag_Timestamp = 0;
+    std::optional<uint32_t> First_Shown_After; ///< its time the first picture of H.264
     std::optional<uint32_t> First_Timestamp;
     uint32_t Last_Timestamp = 0;
     bool Last_Is_Video = false;
@@ -81,6 +82,8 @@ private:
     } End_Seek = End_Step::None;
     std::optional<uint64_t> Last_Tag_Size; ///< of the tag to come, as the size behind it says
     bool Is_End_Lost = false;              ///< nothing tells how long the file is but its metadata
+    bool Metadata_Read = false;
+    bool Metadata_Repeated = false; ///< what it tells is there already
     std::optional<uint64_t> Meta_File_Size;
     double Meta_Duration = 0; ///< in milliseconds
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace std::string_view_literals;
+
 // Script data in the Action Message Format, version 0: the metadata that encoders write.
 
 namespace
@@ -41,10 +43,10 @@ struct Number_Row
 constexpr Number_Row Numbers[] = {
     {"width", Stream_Kind::Video, u"Width"},
     {"height", Stream_Kind::Video, u"Height"},
-    {"audiodatarate", Stream_Kind::Audio, u"BitRate", 1000},
+    {"audiodatarate", Stream_Kind::Audio, u"BitRate_Nominal", 1000},
     {"audiosize", Stream_Kind::Audio, u"StreamSize"},
     {"videosize", Stream_Kind::Video, u"StreamSize"},
-    {"videodatarate", Stream_Kind::Video, u"BitRate", 1000},
+    {"videodatarate", Stream_Kind::Video, u"BitRate_Nominal", 1000},
     {"audiodelay", Stream_Kind::Audio, u"Delay", 1000},
     {"audiosamplerate", Stream_Kind::Audio, u"SamplingRate"},
     {"audiosamplesize", Stream_Kind::Audio, u"Resolution"},
@@ -66,6 +68,10 @@ bool Is_Among(std::span<const std::string_view> Keys, const std::string& Key)
 
 void File_Flv::Script_Tag()
 {
+    const std::string_view Event(reinterpret_cast<const char*>(Buffer_Data + Buffer_Cursor), Span_Left());
+    const bool Is_Metadata = Event.starts_with("\2\0\12onMetaData"sv);
+    Metadata_Repeated = Is_Metadata && Metadata_Read;
+    Metadata_Read |= Is_Metadata;
     Script_Value({}, 0); // the event's name
     Script_Value({}, 0);
 }
@@ -148,17 +154,20 @@ void File_Flv::Script_Properties(const std::string& Prefix, size_t Depth)
     }
 }
 
+/// Streaming servers repeat the metadata.
 void File_Flv::Meta_Field_Set(Stream_Kind Kind, std::u16string_view Name, const Field_Value& Value)
 {
-    if (!Span_Is_Healthy() || !Stream_Count_Query(Kind) || !Tag_Is_Wanted())
+    if (!Span_Is_Healthy() || !Stream_Count_Query(Kind) || !Stream_Field_Get_Named({Kind, 0}, Name).empty())
         return;
     Stream_Field_Set_Named({Kind, 0}, Name, Value);
 }
 
 void File_Flv::Meta_Tag_Set(std::u16string_view Name, const Field_Value& Value)
 {
-    if (Span_Is_Healthy() && !Name.empty() && Tag_Is_Wanted())
-        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value);
+    const Stream_Place General = {Stream_Kind::General, 0};
+    const bool Is_Known = Metadata_Repeated && !Stream_Field_Get_Named(General, Name).empty();
+    if (Span_Is_Healthy() && !Name.empty() && !Is_Known && Tag_Is_Wanted())
+        Stream_Tag_Set(General, Name, Value);
 }
 
 void File_Flv::Script_Number(const std::string& Key, double Value)

@@ -2,6 +2,7 @@
 
 #include "KeruloLib/Container/File_Rm.h"
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "Support/Media.h"
 
 #include <bit>
 
@@ -68,7 +69,8 @@ TEST(File_Flv, Reads_The_Metadata)
     const auto Values =
         Number("framerate", 29.97) + Number("filesize", -1e300) + "\0\4cues\10\0\0\0\0"s + // its count is wrong
         Number("start", 1) + "\0\0\11"s + Number("gain", 2.5) + "\0\7creator\2\0\10A\nsecond\0\6Format\2\0\4none"s;
-    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\10\0\0\0\4"s + Values + "\0\0\11"s))),
+    const auto Metadata = Script("\10\0\0\0\4"s + Values + "\0\0\11"s);
+    Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Metadata + Metadata)), // as servers repeat it
         {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A",
             "General 0 Format=Flash Video"});
     // A count that the tag can't hold, and values within values without end.
@@ -80,6 +82,15 @@ TEST(File_Flv, Reads_The_Metadata)
         Screen_Video(Script("\10\0\0\0\1"s + Object + Number("near", 1) + Object + Number("far", 1))));
     EXPECT_NE(Found.find("k_near=1.000"), std::string::npos) << Found;
     EXPECT_EQ(Found.find("k_far"), std::string::npos) << Found;
+}
+
+/// As they are shown, which isn't when the first one is decoded.
+TEST(File_Flv, Compares_The_Sound_With_The_Pictures)
+{
+    const auto Input = Media_Read("-f lavfi -i testsrc2=s=64x48:r=25 -f lavfi -i sine -t 2 "
+                                  "-c:v libx264 -bf 3 -b:v 5M -c:a aac",
+        "flv");
+    Lines_Expect(Feed_Every_Way<File_Flv>(Input), {"Audio 0 Video_Delay=-23", "Video 0 BitRate_Nominal=5000000"});
 }
 
 TEST(File_Flv, Goes_To_The_Last_Tags_When_The_Streams_Are_Known)
