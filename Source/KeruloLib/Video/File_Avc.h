@@ -157,6 +157,8 @@ private:
     uint64_t Frame_Picture_Count = 0;
     uint64_t Top_First_Count = 0; ///< of the frames whose fields are coded apart
     uint64_t Bottom_First_Count = 0;
+    uint64_t Top_Shown_Count = 0; ///< first, of the frames whose fields are coded together
+    uint64_t Bottom_Shown_Count = 0;
     uint8_t Frame_Repeat = 1; ///< how often each picture is shown
     bool Units_Unwanted = false;
 

@@ -65,6 +65,8 @@ void File_Avc::Sei_Picture_Timing_Read()
     const uint8_t Structure = Bits_Read_U8(4);
     if (Structure == 7 || Structure == 8)
         Frame_Repeat = Structure - 5;
+    else if (Structure >= 3 && Structure <= 6) // the fields of a frame, without or with a third one
+        Structure & 1 ? Top_Shown_Count++ : Bottom_Shown_Count++;
 }
 
 /// User data registered by ITU-T T.35: of ATSC (A/53, part 4), captions.

@@ -97,10 +97,12 @@ void File_Avc::Frame_Rate_Populate()
 void File_Avc::Scan_Populate()
 {
     const bool Has_Fields = Top_First_Count || Bottom_First_Count;
-    const auto* const Type = Sequence.Is_Adaptive && Frame_Picture_Count ? u"MBAFF"
-                             : Has_Fields                                ? u"Interlaced"
-                                                                         : u"Progressive";
-    Video_Scan_Set(*this, Type, Field_Order_Name(Top_First_Count, Bottom_First_Count));
+    const bool Is_Adaptive = Sequence.Is_Adaptive && Frame_Picture_Count;
+    if (Is_Adaptive || Has_Fields)
+        Video_Scan_Set(*this, Is_Adaptive ? u"MBAFF" : u"Interlaced",
+            Field_Order_Name(Top_First_Count + Top_Shown_Count, Bottom_First_Count + Bottom_Shown_Count));
+    else
+        Video_Scan_Set(*this, u"Progressive"); // film shown as video has fields too
     if (const auto Name = Picture_Groups_Name(Picture_Types(), Frame_Count, Frame_Count >= 10 * Frame_Count_Limit);
         !Name.empty())
         Stream_Field_Set(Video_Format_Settings_GOP, Name);

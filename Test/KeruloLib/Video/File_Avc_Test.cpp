@@ -209,6 +209,18 @@ TEST(File_Avc, Fields_Coded_Apart_Count_As_Frames)
         "Format_Settings_GOP=M=1, N=12\nScanType=Interlaced\nScanOrder=TFF\n");
 }
 
+/// Fields coded together have their order beside them.
+TEST(File_Avc, Order_Of_Fields_In_Frames)
+{
+    for (const std::string Order : {"tff", "bff"})
+    {
+        const auto Stream =
+            Media_Read("-f lavfi -i testsrc2=s=64x64:r=25:d=1 -c:v libx264 -x264-params " + Order + "=1", "264");
+        EXPECT_EQ(Describe(Stream, {"ScanType", "ScanOrder"}),
+            "ScanType=MBAFF\nScanOrder=" + std::string(Order == "tff" ? "TFF\n" : "BFF\n"));
+    }
+}
+
 TEST(File_Avc, Captions_Are_Text_Streams)
 {
     const std::string Padding = "\x80\x80";
