@@ -132,6 +132,7 @@ void File_Mpeg4::Bitrates_Set(uint32_t Average, uint32_t Maximum)
         Field_Set(Generic_Field::BitRate_Maximum, Maximum);
 }
 
+/// The part of the picture that is shown. Some writers tell a larger size, which isn't one.
 void File_Mpeg4::Clean_Aperture_Read()
 {
     const auto Width = Buffer_Read_Int32BE();
@@ -140,6 +141,12 @@ void File_Mpeg4::Clean_Aperture_Read()
     const auto Height_Divisor = Buffer_Read_Int32BE();
     const auto Place = Stream_Current();
     if (!Span_Is_Healthy() || Place.Kind != Stream_Kind::Video)
+        return;
+    const auto Is_Larger = [this, Place](Field_Ref Field, double Value, double Divisor) {
+        const auto Coded = Stream_Field_Get(Place.Pos, Field).Float64_Parse();
+        return Coded > 0 && Value > Coded * Divisor;
+    };
+    if (Is_Larger(Video_Width, Width, Width_Divisor) || Is_Larger(Video_Height, Height, Height_Divisor))
         return;
 
     Stream_Field_Erase(Place.Pos, Video_DisplayAspectRatio);

@@ -102,6 +102,9 @@ void File_Mpeg4::Delays_To_Video_Correct()
     if (Video == Tracks.end())
         return;
     const auto Video_Edit = Video->second.Edit_Delay;
+    const bool Is_Any_Late = std::ranges::any_of(Tracks, [](const auto& Track) { return Track.second.Edit_Delay > 0; });
+    if (Stream_Field_Get(0, Video_Delay).empty() && Is_Any_Late)
+        Stream_Field_Set(0, Video_Delay, 0); // it has no empty edit
     const auto Is_Edit = [this](const Track_Record& Track) {
         return Stream_Field_Get_Named(Track.Stream, u"Delay") == Text_String::Number_Make(Track.Edit_Delay);
     };

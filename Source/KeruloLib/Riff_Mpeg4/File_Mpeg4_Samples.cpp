@@ -231,10 +231,8 @@ void File_Mpeg4::Sample_Durations_Describe(const Value_Runs& Durations)
     if (Spacing.Frame > 0)
     {
         if (Spacing.Is_Last_Other)
-        {
-            const auto Difference = (Durations.back().Value - Spacing.Frame) * 1000 / Media_TimeScale;
-            Stream_Field_Set(Pos, Video_Duration_LastFrame, Text_String::Number_Make(Difference, 0), Replace);
-        }
+            Stream_Field_Set(Pos, Video_Duration_LastFrame,
+                Text_String::Number_Make(Durations.back().Value * 1000.0 / Media_TimeScale, 0), Replace);
         Stream_Field_Set(Pos, Video_FrameRate, TimeScale / static_cast<float>(Spacing.Frame), Replace);
         Stream_Field_Set(Pos, Video_FrameRate_Mode, u"CFR", Replace);
         return;

@@ -585,19 +585,46 @@ TEST(File_Mpeg4, Hostile_Atoms_End)
     EXPECT_TRUE(Overlapping.Parser.Is_Finished());
 }
 
-/// Sound that starts a second after the picture, which starts at a timecode of an hour.
+/// Sound that starts a second after the picture, which may start at a timecode of an hour.
 TEST(File_Mpeg4, Delays_Of_One_Kind_Are_Compared)
 {
-    Kerulo_Internal Analysis;
-    const auto File = Media_Make(Dv_Input(Media_Dv_Make()) +
-                                     "-itsoffset 1 -f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -c:a pcm_s16le "
-                                     "-timecode 01:00:00:00",
-        "mov");
-    Analysis.Analysis_Start(Platform::Name_From_Native(File.native()));
-    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Delay"), u"3600000");
-    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Delay"), u"1000");
-    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay"), u"1000");
-    EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay/String"), u"1s 0ms");
+    for (const auto& [Timecode, Delay] : {std::pair("", u"0"), {" -timecode 01:00:00:00", u"3600000"}})
+    {
+        Kerulo_Internal Analysis;
+        const auto File =
+            Media_Make(Dv_Input(Media_Dv_Make()) +
+                           "-itsoffset 1 -f lavfi -i sine -t 2 -map 0:v -map 1:a -c:v copy -c:a pcm_s16le" + Timecode,
+                "mov");
+        Analysis.Analysis_Start(Platform::Name_From_Native(File.native()));
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"Delay"), Delay);
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Delay"), u"1000");
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay"), u"1000");
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Audio, 0, u"Video_Delay/String"), u"1s 0ms");
+    }
+}
+
+/// GStreamer tells the size on a screen with square pixels.
+TEST(File_Mpeg4, An_Aperture_Is_Within_The_Picture)
+{
+    for (const auto& [Aperture, Width] : {std::pair(704, "704"), {768, "720"}})
+    {
+        Mov_File Movie({"a picture"});
+        Movie.Codec = "v210";
+        Movie.Entry_Atoms = Mov_Atom(
+            "clap", Bytes_BE(Aperture, 4) + Bytes_BE(1, 4) + Bytes_BE(576, 4) + Bytes_BE(1, 4) + std::string(16, '\0'));
+        File_Mpeg4 Parser;
+        EXPECT_EQ(
+            Lines_Of(Feed(Parser, Movie.Bytes(Layout::Header_First)), {"Width"}), "Width=" + std::string(Width) + "\n");
+    }
+}
+
+TEST(File_Mpeg4, Length_Of_The_Last_Frame)
+{
+    Mov_File Movie(std::vector<std::string>(10, "a picture"));
+    Movie.Codec = "v210";
+    Movie.Durations = {{9, 1000}, {1, 950}};
+    File_Mpeg4 Parser;
+    Lines_Expect(Feed(Parser, Movie.Bytes(Layout::Header_First)), {"Video 0 Duration_LastFrame=38"});
 }
 
 /// The picture starts a second after the sound: that is no start of the recording.
