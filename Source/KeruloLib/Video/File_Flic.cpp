@@ -34,12 +34,13 @@ void File_Flic::File_Header_Read()
         Stream_Field_Set(Video_FrameRate, (Is_Fli ? 70.0 : 1000.0) / static_cast<double>(Speed));
         Stream_Field_Set(Video_Duration, Is_Fli ? (Frames * Speed * 1000 + 35) / 70 : Frames * Speed);
     }
-    if (!Is_Fli && Aspect_Dx && Aspect_Dy)
-        Stream_Field_Set(
-            Video_DisplayAspectRatio, double{1} * Width / Height * Aspect_Dy / Aspect_Dx, Field_Write::Replace);
     Stream_Field_Set(Video_FrameCount, Frames);
     Stream_Field_Set(Video_Width, Width);
     Stream_Field_Set(Video_Height, Height);
+    // That of the pixels follows, once the size is known.
+    if (!Is_Fli && Aspect_Dx && Aspect_Dy)
+        Stream_Field_Set(
+            Video_DisplayAspectRatio, double{1} * Width / Height * Aspect_Dy / Aspect_Dx, Field_Write::Replace);
     Stream_Field_Set(Video_Resolution, Depth % 3 ? Depth : Depth / 3, Field_Write::Replace);
     Parse_Finish();
 }

@@ -51,9 +51,9 @@ TEST(Small_Video_Formats, Describe_Animations)
 {
     Lines_Expect(Feed_Every_Way<File_Flic>(Flic(0xAF11, 5)),
         {"Video 0 Format=FLI", "Video 0 FrameRate=14.000", "Video 0 Duration=7143", "Video 0 Resolution=8"});
-    Lines_Expect(
-        Feed_Every_Way<File_Flic>(Flic(0xAF12, 40)), {"Video 0 Format=FLC", "Video 0 FrameRate=25.000",
-                                                         "Video 0 Duration=4000", "Video 0 DisplayAspectRatio=1.333"});
+    Lines_Expect(Feed_Every_Way<File_Flic>(Flic(0xAF12, 40)),
+        {"Video 0 Format=FLC", "Video 0 FrameRate=25.000", "Video 0 Duration=4000", "Video 0 DisplayAspectRatio=1.333",
+            "Video 0 PixelAspectRatio=0.833"});
     EXPECT_EQ(Feed_Every_Way<File_Flic>(Flic(0xAF13, 40)), "");
     EXPECT_EQ(Feed_Every_Way<File_Flic>(Flic(0xAF12, 40, 0)), "");
 }
