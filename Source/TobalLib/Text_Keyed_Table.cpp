@@ -35,11 +35,7 @@ const Text_String& Text_Keyed_Table::Field_Get_If(std::u16string_view Key, size_
 {
     auto Entry = lower_bound(Key);
     for (int Trial = 0; Trial < 2 && Entry != end() && Entry->first == Key; ++Trial, ++Entry)
-    {
-        if (Field >= Entry->second.size())
-            break;
         if (Entry->second.Item_Read(3) == Kind)
-            return Entry->second[Field];
-    }
+            return Entry->second.Item_Read(Field);
     return Text_String::Empty();
 }

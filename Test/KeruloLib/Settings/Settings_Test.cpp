@@ -158,6 +158,7 @@ TEST_F(Settings, Lookups)
     EXPECT_EQ(Utf8(Library.CodecID_Table_Lookup(Stream_Kind::Text, CodecID_Family::Real, u"1", 1)), "");
     EXPECT_EQ(Utf8(Library.Codec_Table_Lookup_By_Kind(u"V_MPEG4/ISO/AVC", 0, Stream_Kind::Audio)), "");
     EXPECT_EQ(Utf8(Library.Codec_Table_Lookup_By_Kind(u"V_MPEG4/ISO/AVC", 0, Stream_Kind::Video)), "V_MPEG4/ISO/AVC");
+    EXPECT_EQ(Utf8(Library.Codec_Table_Lookup_By_Kind(u"dvsd", 6, Stream_Kind::Audio)), "Sony DV (DV), audio part");
 
     EXPECT_EQ(Library.Field_Find(Stream_Kind::General, u"FileSize"), Field_Ref(General_FileSize).Index);
     EXPECT_EQ(Library.Field_Find(Stream_Kind::General, u"filesize"), Text_None);
