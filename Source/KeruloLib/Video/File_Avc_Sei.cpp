@@ -82,6 +82,7 @@ void File_Avc::Sei_Registered_Read()
     if (!Captions)
     {
         Captions = std::make_unique<File_DtvccTransport>(File_DtvccTransport::Carrier::Atsc, 0);
+        Captions->Pairs_Sent = true;
         Subparser_Open(Captions.get());
     }
 }

@@ -1,6 +1,7 @@
 #include "KeruloLib/Video/File_Avc.h"
 
 #include "KeruloLib/Framework/Feed_Help.h"
+#include "KeruloLib/Settings/Event.h"
 #include "Support/Media.h"
 
 #include <bit>
@@ -250,6 +251,37 @@ TEST(File_Avc, Captions_Are_Text_Streams)
     for (const auto& Pair : {Direct, "Hi"s})
         Live += Picture{.Type = 'I', .Is_Idr = true, .Captions = Pair, .Order_Type = 2}.Bytes();
     EXPECT_EQ(Texts(Live), Found);
+}
+
+/// In the order in which the pictures are shown, each with the number of its decoder.
+TEST(File_Avc, Captions_Go_To_A_Host_That_Wants_Them)
+{
+    static std::string Sent;
+    Sent.clear();
+    const auto Callback = [](const void* Record, uint64_t Size, uint64_t) {
+        if (Size != sizeof(Event_Demux))
+            return;
+        const auto& Event = *static_cast<const Event_Demux*>(Record);
+        Sent += std::to_string(Event.Chain_Codes[Event.Chain_Depth - 1]) +
+                std::string(reinterpret_cast<const char*>(Event.Payload), Event.Payload_Size) + " ";
+    };
+    Analysis_Settings Settings;
+    Settings.Callback_Set(u"CallBack=memory://" +
+                          Text_String::Number_Make(reinterpret_cast<uintptr_t>(static_cast<Event_Callback>(Callback))) +
+                          u";UserHandler=memory://0");
+    auto Stream = Sequence().Bytes();
+    for (const unsigned Number : {0, 2, 1})
+        Stream += Picture{.Order = 2 * Number,
+            .Type = "IBP"[Number],
+            .Is_Idr = !Number,
+            .Captions = std::string(2, "abc"[Number])}
+                      .Bytes();
+    File_Avc Parser;
+    Parser.Stream_Tables_Attach(&Settings);
+    Library_Settings::Get().Setting_Apply(u"Demux", u"1");
+    Feed(Parser, Stream);
+    Library_Settings::Get().Setting_Apply(u"Demux", u"");
+    EXPECT_EQ(Sent, "0aa 0bb 0cc ");
 }
 
 TEST(File_Avc, Duplicates_Hold_The_Units_Of_The_Source)

@@ -70,6 +70,11 @@ File__Captions::File__Captions()
 
 void File__Captions::Pair_Feed(uint8_t Type, const uint8_t* Pair)
 {
+    if (Pairs_Sent)
+    {
+        Span_Code = std::min<uint8_t>(Type, Caption_Decoders::Digital_Data); // which decoder they are for
+        Demux_Send(Pair, 2);
+    }
     Decoders.Pair_Feed(*this, Type, Pair, Display_Aspect);
     if (!Is_Accepted() && Decoders.Captions_Found())
         Parse_Accept();

@@ -36,6 +36,7 @@ public:
     File__Captions();
 
     float Display_Aspect = 0; ///< of the pictures; 0 when unknown
+    bool Pairs_Sent = false;  ///< to a host that wants the data of each stream
 
 protected:
     void Input_Jumped() override { Decoders.Input_Reset(); }
