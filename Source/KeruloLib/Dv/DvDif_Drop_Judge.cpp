@@ -57,11 +57,13 @@ uint64_t DvDif_Drop_Judge::Lacking(const DvDif_System& System, double Last_Promi
 }
 
 /// A container's clock may be off, or that of film: its steps are even then. But a capture that is too slow may drop
-/// every other frame.
+/// every other frame. Of 720 lines a clip may have half as many pictures as a tape: then there is no room for another
+/// one between them.
 double DvDif_Drop_Judge::Frame_Seconds(const DvDif_System& System) const
 {
     const double Own = System.Frame_Seconds();
-    const bool Are_Several = Steps.Usual > 1.5 * Own && std::abs(std::remainder(Steps.Usual, Own)) < 0.05 * Own;
+    const double Most = Steps.Have_Room_For(Own) ? Own : System.Pictures * Own;
+    const bool Are_Several = Steps.Usual > 1.5 * Most && std::abs(std::remainder(Steps.Usual, Own)) < 0.05 * Own;
     const bool Are_Even = std::abs(Steps.Usual - Steps.Mean) < std::abs(Own - Steps.Mean);
     return Steps.Usual > 0 && Are_Even && !Are_Several ? Steps.Usual : Own;
 }

@@ -2,11 +2,18 @@
 
 #include "KeruloLib/Dv/DvDif_Records.h"
 
-/// How the samples of a track follow one another. Only a table of them all tells it.
+/// How the samples of a track follow one another, in seconds. A table of them all tells it best.
 struct DvDif_Sample_Steps
 {
-    double Usual = 0; ///< seconds; 0 when there is no table
+    /// Whether some frames that last so long follow one another at once, or could.
+    bool Have_Room_For(double Frame_Seconds) const
+    {
+        return Least > 0.75 * Frame_Seconds && Least < 1.5 * Frame_Seconds;
+    }
+
+    double Usual = 0; ///< 0 when it isn't known
     double Mean = 0;
+    double Least = 0; ///< but for a few
 };
 
 /// An empty sample that is shorter than a frame stands for no dropped one: it fills the time of the frame before it.

@@ -1,7 +1,25 @@
 #include "KeruloLib/Dv/DvDif_Frame_Queue.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <utility>
+
+namespace
+{
+/// By the frames of a container without a table. Those that last about as long as the system says tell nothing new.
+DvDif_Sample_Steps Steps_Of(std::vector<double> Steps, double Frame_Seconds)
+{
+    if (Steps.empty())
+        return {};
+    const auto Least = Steps.begin() + static_cast<ptrdiff_t>(Steps.size() / 10);
+    std::ranges::nth_element(Steps, Least);
+    const double Near = *Least; // what is longer stands before dropped frames
+    std::erase_if(Steps, [=](double Step) { return Step < Near / 1.2 || Step > Near * 1.2; });
+    const double Usual = std::accumulate(Steps.begin(), Steps.end(), 0.0) / static_cast<double>(Steps.size());
+    return Usual > 1.1 * Frame_Seconds ? DvDif_Sample_Steps{Usual, Usual, Usual} : DvDif_Sample_Steps{};
+}
+}
 
 void DvDif_Frame_Queue::Add(const DvDif_Frame_Record& Frame)
 {
@@ -27,11 +45,22 @@ void DvDif_Frame_Queue::Finish()
 
 void DvDif_Frame_Queue::Release(size_t Kept)
 {
+    constexpr size_t Frames_Compared = 60; // of film two seconds, and one of 60 pictures
+    // PAL has but one way to count its frames.
+    const bool Is_Plain = Settled && Frames.front().System->Is_50 && Frames.front().System->Pictures == 1;
+    if (!Is_Begun && Kept && !Is_Plain && Frames.size() <= Frames_Compared)
+        return;
+    const auto System_Of = [this](const DvDif_Frame_Record& Frame) {
+        return &DvDif_System_Counted(*Frame.System, Counting);
+    };
     for (; Settled > Kept && !Frames.front().Audio_Unsure; Frames.pop_front(), Settled--)
     {
+        if (!Is_Begun && !Is_Plain)
+            Counting_Tell();
         DvDif_Frame_Record& Frame = Frames.front();
+        Frame.System = System_Of(Frame);
         const auto Missing_Before = [&](const DvDif_Frame_Record& Next) {
-            return Drops.Missing_Before(*Next.System, Next.Begin, Next.Timecode);
+            return Drops.Missing_Before(*System_Of(Next), Next.Begin, Next.Timecode);
         };
         if (!std::exchange(Is_Begun, true))
             Dropped_Send(Missing_Before(Frame), *Frame.System, false);
@@ -41,6 +70,41 @@ void DvDif_Frame_Queue::Release(size_t Kept)
         Receive(Frame, Is_Last && !Missing);
         Dropped_Send(Missing, *Frame.System, Is_Last);
     }
+}
+
+/// What the first frames tell of the others: how they are counted, and how they follow one another where no table of
+/// the container does.
+void DvDif_Frame_Queue::Counting_Tell()
+{
+    size_t Pairs = 0; // of frames that follow one another and have a timecode
+    size_t Repeats = 0;
+    size_t Film_Seconds = 0;
+    bool Is_Film = true;
+    std::vector<double> Steps;
+    for (size_t Number = 1; Number < Frames.size(); Number++)
+    {
+        const DvDif_Frame_Record& Last = Frames[Number - 1];
+        const DvDif_Frame_Record& Next = Frames[Number];
+        if (Last.Begin && Next.Begin)
+            Steps.push_back(*Next.Begin - *Last.Begin);
+        if (!Last.Timecode.Valid || !Next.Timecode.Valid)
+            continue;
+        Pairs++;
+        Repeats += Next.Timecode.Frame_Equals(Last.Timecode);
+        Film_Seconds += Last.Timecode.Frames == 23 && Next.Timecode.Frames == 0;
+        Is_Film &= Next.Timecode.Frames < 24;
+    }
+    const DvDif_System& System = *Frames.back().System;
+    if (!Drops.Steps.Usual)
+        Drops.Steps = Steps_Of(std::move(Steps), System.Frame_Seconds());
+
+    const bool Are_Dropped =
+        Drops.Steps.Mean > 1.5 * System.Frame_Seconds() && Drops.Steps.Have_Room_For(System.Frame_Seconds());
+    if (!Pairs || Repeats > Pairs / 8 || (System.Pictures == 2 && Are_Dropped))
+        return;
+    // A single second may have lost its last six frames.
+    Film_Seconds += std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01;
+    Counting = Is_Film && Film_Seconds > 1 && !System.Is_50 ? DvDif_Counting::Film : DvDif_Counting::Pictures;
 }
 
 /// Nothing more will tell.

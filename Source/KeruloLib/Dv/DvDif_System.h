@@ -1,9 +1,18 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+
+/// How the frames of a recording are counted by its timecode.
+enum class DvDif_Counting : uint8_t
+{
+    Tape,     ///< two pictures of 720 lines share one
+    Pictures, ///< each has its own: memory cards hold 25 or 30 of them a second
+    Film,     ///< the same with 24
+};
 
 /// A kind of DV: its frames, and what they are made of.
 struct DvDif_System
@@ -23,6 +32,7 @@ struct DvDif_System
     uint8_t Pictures;     ///< that share a timecode; each of them is a frame
     uint16_t Width;
     uint16_t Height;
+    DvDif_Counting Counting = DvDif_Counting::Tape;
 
     constexpr size_t Sequences() const { return Is_50 ? 12 : 10; } ///< of one DIF channel
     constexpr size_t Frame_Blocks() const { return Dif_Channels * Sequences() * Sequence_Blocks; }
@@ -42,9 +52,12 @@ struct DvDif_System
     /// An audio channel has half of the sequences of a DIF channel.
     constexpr size_t Audio_Sequences() const { return Sequences() / 2; }
     constexpr size_t Audio_Blocks() const { return Audio_Sequences() * Sequence_Audio_Blocks; }
-    constexpr uint8_t Timecode_Rate() const { return Is_50 ? 25 : 30; }
-    constexpr double Frame_Rate() const { return (Is_50 ? 25 : 29.97) * Pictures; }
-    constexpr double Frame_Seconds() const { return (Is_50 ? 0.04 : 1.001 / 30) / Pictures; }
+    constexpr uint8_t Timecode_Rate() const { return Is_50 ? 25 : Counting == DvDif_Counting::Film ? 24 : 30; }
+    constexpr double Frame_Rate() const
+    {
+        return (Is_50 ? 25 : Counting == DvDif_Counting::Film ? 23.976 : 29.97) * Pictures;
+    }
+    constexpr double Frame_Seconds() const { return (Is_50 ? 0.04 : 1.001 / Timecode_Rate()) / Pictures; }
 };
 
 /// By the system bit and the signal type of the source packs (IEC 61834-4, SMPTE 314M and 370M).
@@ -67,6 +80,24 @@ inline constexpr DvDif_System DvDif_Systems[] = {
     {false, DvDif_System::Signal_Unknown, 2, true, 1, 0, 0},
     {true, DvDif_System::Signal_Unknown, 2, true, 1, 0, 0},
 };
+
+/// The same for each DvDif_Counting.
+inline constexpr auto DvDif_Systems_Counted = [] {
+    std::array<std::array<DvDif_System, std::size(DvDif_Systems)>, 3> Result = {};
+    for (size_t Counting = 0; Counting < Result.size(); Counting++)
+        for (size_t Number = 0; Number < std::size(DvDif_Systems); Number++)
+        {
+            DvDif_System& System = Result[Counting][Number] = DvDif_Systems[Number];
+            System.Counting = static_cast<DvDif_Counting>(Counting);
+            System.Pictures = Counting ? 1 : System.Pictures;
+        }
+    return Result;
+}();
+
+constexpr const DvDif_System& DvDif_System_Counted(const DvDif_System& System, DvDif_Counting Counting)
+{
+    return DvDif_Systems_Counted[static_cast<size_t>(Counting)][static_cast<size_t>(&System - DvDif_Systems)];
+}
 
 constexpr bool DvDif_Signal_Exists(uint8_t Signal)
 {

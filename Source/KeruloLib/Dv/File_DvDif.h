@@ -38,17 +38,19 @@ public:
     // What a container may set before it feeds the stream.
     bool Audio_Ignore = false;           ///< the audio of the stream isn't described
     std::vector<Stts_Range> Stts_Ranges; ///< samples of another duration than the usual one
-    void Sample_Steps_Set(const DvDif_Sample_Steps& Steps) { Reporter.Drops().Steps = Steps; }
+    void Sample_Steps_Set(const DvDif_Sample_Steps& Steps)
+    {
+        if (Steps.Usual > 0)
+            Reporter.Drops().Steps = Steps;
+    }
 
     void Sample_Begin(uint64_t Number, std::optional<double> Seconds) override;
     void Samples_End(double Seconds, double Length) override;
-    double Frame_Seconds() const override { return System->Frame_Seconds(); }
+    double Frame_Seconds() const override { return Reporter.Drops().Frame_Seconds(*System); }
     bool Is_All_Wanted() const override { return !Is_Finished() && Analysis_Is_Asked(); }
 
     /// Behind the end: how many frames there should be, when the last one begins. 0 when they weren't analysed.
     uint64_t Frames_Expected(double Last_Begin) const { return Reporter.Frames_Expected(*System, Last_Begin); }
-    /// That a frame lasts by the container's clock.
-    double Sample_Seconds() const { return Reporter.Drops().Frame_Seconds(*System); }
 
     // One of the DV tracks of a container: see Dv_Track_Begin.
     struct Track_Place

@@ -502,7 +502,7 @@ void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
 /// may lack.
 void File_DvDif::Samples_End(double Seconds, double Length)
 {
-    if (!DvDif_Sample_Is_Filler(Length, Sample_Seconds()))
+    if (!DvDif_Sample_Is_Filler(Length, Frame_Seconds()))
         Reporter.Drops().End = Seconds;
     else if (!Is_Sampled)
         Reporter.Drops().First_Due = Seconds;

@@ -48,7 +48,6 @@ struct Riff_Stream_Record
 
     bool Data_Is_Wanted() const { return Parser && !Is_Described; }
     double Chunk_Seconds() const { return Frame_Rate > 0 ? 1.0 / Frame_Rate : Parser->Frame_Seconds(); }
-    double Frame_Seconds() const; ///< of a tape, by the clock of the chunks
     /// Its header doesn't tell what the stream is: the first data may.
     bool Dv_Is_Possible() const
     {

@@ -17,11 +17,6 @@ void File_Riff::Avix_Form_Read()
     Stream_Field_Set(General_Format_Profile, u"OpenDML", Field_Write::Replace);
 }
 
-double Riff_Stream_Record::Frame_Seconds() const
-{
-    return dynamic_cast<const File_DvDif&>(*Parser).Sample_Seconds();
-}
-
 // ---- Movie data
 
 /// Some capture programs write no chunk for a dropped frame: their index names the one before it again. So the frames
@@ -53,11 +48,15 @@ bool File_Riff::Saved_Position_Wanted()
     return true;
 }
 
-/// The indexes tell a tape how its frames follow one another.
+/// The indexes tell a tape how its frames follow one another. Each chunk has room for one.
 void File_Riff::Sample_Steps_Tell(const Riff_Stream_Record& Stream)
 {
-    if (auto* const Dv = dynamic_cast<File_DvDif*>(Stream.Parser.get()))
-        Dv->Sample_Steps_Set(Sample_Steps_Of(Stream.Frame_Chunks, Stream.Chunk_Seconds()));
+    auto* const Dv = dynamic_cast<File_DvDif*>(Stream.Parser.get());
+    if (!Dv)
+        return;
+    auto Steps = Sample_Steps_Of(Stream.Frame_Chunks, Stream.Chunk_Seconds());
+    Steps.Least = Stream.Chunk_Seconds();
+    Dv->Sample_Steps_Set(Steps);
 }
 
 size_t File_Riff::Stream_Number(uint64_t Code)
@@ -130,7 +129,7 @@ void File_Riff::Movi_Sample_Begin(Riff_Stream_Record& Stream, bool Is_Cut_Off)
         // Damage may have taken chunks that filled the time of the frame before.
         if (std::exchange(Movi_Is_Damaged, false))
             Number = std::max(Number, Stream.Frame_Due);
-        Stream.Frame_Due = Number + static_cast<uint64_t>(Stream.Frame_Seconds() / Stream.Chunk_Seconds());
+        Stream.Frame_Due = Number + static_cast<uint64_t>(Stream.Parser->Frame_Seconds() / Stream.Chunk_Seconds());
         Stream.Packet_Count = Number + 1;
     }
     const auto Begin = [&](uint64_t Sample) { return static_cast<double>(Sample) * Stream.Chunk_Seconds(); };

@@ -99,7 +99,7 @@ double File_Riff::Tape_Last_Begin(const Riff_Stream_Record& Stream) const
     const auto Told = Confirmed != Promised.end() && *Confirmed ? *Confirmed : Promised.front();
     if (Told <= Stream.Packet_Count)
         return 0;
-    return static_cast<double>(Told) * Stream.Chunk_Seconds() - Stream.Frame_Seconds();
+    return static_cast<double>(Told) * Stream.Chunk_Seconds() - Stream.Parser->Frame_Seconds();
 }
 
 /// In copies from another container some chunks only fill the time of a frame: then what counts chunks is made to count
@@ -107,7 +107,7 @@ double File_Riff::Tape_Last_Begin(const Riff_Stream_Record& Stream) const
 void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
 {
     constexpr double Clock_Error = 0.05;
-    const double Frame_Seconds = Stream.Frame_Seconds();
+    const double Frame_Seconds = Stream.Parser->Frame_Seconds();
     const double Frames_Per_Chunk = Stream.Chunk_Seconds() / Frame_Seconds;
     if (Frames_Per_Chunk > 1 - Clock_Error)
         return;

@@ -48,13 +48,27 @@ uint32_t Mpeg4_Sample_Table::Value_Usual(const Value_Runs& Runs)
     return Latest != Runs.rend() ? Latest->Value : 0;
 }
 
+uint32_t Mpeg4_Sample_Table::Value_Low(Value_Runs Runs)
+{
+    std::ranges::sort(Runs, {}, &Value_Run::Value);
+    uint64_t Left = Range_Of(Runs).Count / 10;
+    for (const auto& [Count, Value] : Runs)
+    {
+        if (Count > Left)
+            return Value;
+        Left -= Count;
+    }
+    return 0;
+}
+
 DvDif_Sample_Steps Sample_Steps_Of(const Mpeg4_Sample_Table::Value_Runs& Durations, double Unit)
 {
     const auto Range = Mpeg4_Sample_Table::Range_Of(Durations);
     if (Range.Count < 2)
         return {};
     const auto Begins = static_cast<double>(Range.Total - Durations.back().Value);
-    return {Mpeg4_Sample_Table::Value_Usual(Durations) * Unit, Begins / static_cast<double>(Range.Count - 1) * Unit};
+    return {Mpeg4_Sample_Table::Value_Usual(Durations) * Unit, Begins / static_cast<double>(Range.Count - 1) * Unit,
+        Mpeg4_Sample_Table::Value_Low(Durations) * Unit};
 }
 
 double Mpeg4_Sample_Times::Seconds_At(uint64_t Number)

@@ -46,6 +46,8 @@ struct Mpeg4_Sample_Table
     static Value_Range Range_Of(const Value_Runs& Runs);
     /// That of most samples. Of two that are equally usual it is the later one.
     static uint32_t Value_Usual(const Value_Runs& Runs);
+    /// A tenth of the samples have none that is larger.
+    static uint32_t Value_Low(Value_Runs Runs);
 
     /// Takes the time at which the samples that follow begin, and mends with it the duration of one that would last
     /// longer.

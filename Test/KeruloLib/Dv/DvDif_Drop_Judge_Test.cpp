@@ -23,6 +23,7 @@ struct Tape
     size_t Cut = 0;        ///< frames left out at the beginning, by the second copy
     bool Is_Known = false; ///< the table of all samples
     double Speed = 1;      ///< of the container's clock
+    uint8_t Signal = 0;
 };
 
 constexpr double Half_Frames = 60000 / 1001.0;
@@ -47,13 +48,16 @@ const Tape Tapes[] = {
     {"NTSC at 25 frames a second", false, {25}, 500, {60, 400}, 0, true, 1.2 / 1.001},
     {"film in NTSC", false, {24000}, 500, {60, 400}, 0, true, 1.25},
     {"film in NTSC, without a table", false, {1000}, 500, {}, 0, false, 1.25},
+    {"25 pictures of 720 lines", true, {50}, 200, {1, 60, 61}, 0, true, 2, 24},
+    {"24 pictures of 720 lines", false, {24000}, 200, {1, 60, 61}, 0, true, 2.5, 24},
+    {"50 pictures of 720 lines, most others dropped", true, {50}, 14, {1, 3, 5, 7, 9}, 0, true, 1, 24},
     {"PAL by a slow clock, two hours", true, {1000}, Pal_Hours, {2, 90000, 90001, Pal_Hours - 2}, 0, false, 1.0001},
 };
 
 /// The numbers of the frames that are missing.
 std::vector<size_t> Missing_Of(const Tape& Told)
 {
-    const DvDif_System& System = DvDif_System_Find(Told.Is_50, 0, false, false);
+    const DvDif_System& System = DvDif_System_Find(Told.Is_50, Told.Signal, false, false);
     std::vector<double> Times;
     for (size_t Frame = 0; Frame < Told.Count; Frame++)
         if (!std::ranges::binary_search(Told.Dropped, Frame))
@@ -74,7 +78,8 @@ std::vector<size_t> Missing_Of(const Tape& Told)
         for (size_t Frame = 1; Frame < Times.size(); Frame++)
             Steps[std::round((Times[Frame] - Times[Frame - 1]) * Told.Clocks.back())]++;
         const auto Usual = std::ranges::max_element(Steps, {}, [](const auto& Step) { return Step.second; });
-        Judge.Steps = {Usual->first / Told.Clocks.back(), Times.back() / static_cast<double>(Times.size() - 1)};
+        Judge.Steps = {Usual->first / Told.Clocks.back(), Times.back() / static_cast<double>(Times.size() - 1),
+            Steps.begin()->first / Told.Clocks.back()};
     }
     std::vector<size_t> Missing;
     size_t Number = Told.Cut;

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 // Frames as the finder hands them over, without a byte of DV.
 
 namespace
@@ -226,5 +228,50 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
         DvDif_Judge Judge;
         EXPECT_EQ(Judged(Judge, Released), Case.Faults) << Case.Name;
         EXPECT_EQ(Released.size(), Case.Frames) << Case.Name;
+    }
+}
+
+/// Memory cards hold 24, 25 or 30 pictures a second, each with a timecode of its own. One of them is missing here.
+TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
+{
+    constexpr const DvDif_System& Hd_720_50 = DvDif_System_Find(true, 24, true, true);
+    constexpr const DvDif_System& Hd_720_60 = DvDif_System_Find(false, 24, true, true);
+    const char* const Told = "49 4: 3600 NULL DIFs\n";
+    const char* const Told_60 = "49 4: 3000 NULL DIFs\n";
+    const struct
+    {
+        const DvDif_System& System;
+        int Rate;     ///< of the timecode
+        int Pictures; ///< that share one
+        double Step;  ///< in seconds; 0 when the container tells no times
+        const char* Marks;
+    } Cases[] = {
+        {Hd_720_50, 25, 2, 0, "49 N\n"},
+        {Hd_720_50, 25, 2, 0.02, Told},
+        {Hd_720_50, 25, 1, 0, "49 N\n"},
+        {Hd_720_50, 25, 1, 0.04, Told},
+        {Hd_720_50, 25, 2, 0.04, Told}, // slow motion
+        {Hd_720_60, 30, 1, 1.001 / 30, Told_60},
+        {Hd_720_60, 24, 1, 0, "49 N\n"},
+        {Hd_720_60, 24, 1, 1.001 / 24, Told_60},
+        {DvDif_System_Find(false, 20, true, true), 24, 1, 0, "49 N\n"},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::vector<Frame_Record> Released;
+        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
+        for (int Number = 0; Number < 200; Number++)
+        {
+            Frame_Record Frame = Frame_Make(Case.System);
+            const int Count = Number / Case.Pictures;
+            Frame.Timecode = Time_Make(10, 0, Count / Case.Rate, Count % Case.Rate);
+            if (Case.Step > 0)
+                Frame.Begin = std::round(Number * Case.Step * 1000) / 1000;
+            if (Number != 49)
+                Queue.Add(Frame);
+        }
+        Queue.Finish();
+        DvDif_Judge Judge;
+        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Rate << " " << Case.Pictures << " " << Case.Step;
     }
 }
