@@ -109,10 +109,12 @@ private:
     void Frame_Rows_Reserve(std::string& Target, size_t Row_Size);
     void Frame_Rows_Append(std::string& Target, size_t File);
     void Mark_Add(Report_Part Part, size_t Begin) const;
-    float Frame_Rate(size_t File) const;
+    float Field_Number(size_t File, const char16_t* Name) const;
+    double Frame_Rate(size_t File); ///< of the clip
+    double Tape_Rate(size_t File) const;
     int Level_Listed() const;
     std::string Verbosity_Text() const;
-    std::string Closing_Stats(size_t File) const;
+    std::string Closing_Stats(size_t File);
     void File_Header_Append(std::string& Target, size_t File);
     void File_End_Append(std::string& Target, size_t File, size_t File_Count, std::string_view Said = {});
 

@@ -1,7 +1,9 @@
 #include "Core/Frame_Rows.h"
+#include "KeruloLib/Dv/DvDif_Summary.h"
 #include "KeruloLib/Framework/Findings.h"
 
 #include <algorithm>
+#include <cmath>
 
 std::string Maker_Text()
 {
@@ -27,16 +29,28 @@ std::string Line_Breaks_Fix(std::string Statistics)
 }
 }
 
-float Analysis_Core::Frame_Rate(size_t File) const
+float Analysis_Core::Field_Number(size_t File, const char16_t* Name) const
 {
-    for (const char16_t* Name : {u"FrameRate_Original", u"FrameRate"})
-    {
-        const float Rate =
-            List_Handle->Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), Name).Float32_Parse();
-        if (Rate > 0)
-            return Rate;
-    }
-    return 29.97F;
+    return List_Handle->Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), Name).Float32_Parse();
+}
+
+/// Many containers count only the frames that are there: where some were dropped, their times tell the rate.
+double Analysis_Core::Frame_Rate(size_t File)
+{
+    constexpr double Clock_Error = 0.0012; // 30 frames a second may be 29.97
+    const double Told = Field_Number(File, u"FrameRate");
+    const std::scoped_lock Scope(Records_Lock);
+    if (File >= File_Frames_List.size() || !File_Frames_List[File] || !File_Frames_List[File]->Totals.Frames)
+        return Told > 0 ? Told : 29.97F;
+    const double Judged = File_Frames_List[File]->Totals.Frame_Rate;
+    return std::abs(Told - Judged) < Clock_Error * Judged ? Told : Judged;
+}
+
+double Analysis_Core::Tape_Rate(size_t File) const
+{
+    const float Original = Field_Number(File, u"FrameRate_Original");
+    const float Rate = Original > 0 ? Original : Field_Number(File, u"FrameRate");
+    return Rate > 0 ? Rate : 29.97F;
 }
 
 int Analysis_Core::Level_Listed() const
@@ -75,13 +89,16 @@ void Analysis_Core::Frame_Rows_Append(std::string& Target, size_t File)
     });
 }
 
-std::string Analysis_Core::Closing_Stats(size_t File) const
+std::string Analysis_Core::Closing_Stats(size_t File)
 {
-    if (Verbosity >= 0.5F)
-        return Video_Field(File, Finding.Errors_Stats_End_05);
-    if (Verbosity >= 0.3F)
-        return Video_Field(File, Finding.Errors_Stats_End_03);
-    return {};
+    if (Verbosity < 0.3F || Video_Field(File, Finding.FrameCount_Speed).empty())
+        return {};
+    const double Rate = Frame_Rate(File);
+    const std::scoped_lock Scope(Records_Lock);
+    if (File >= File_Frames_List.size() || !File_Frames_List[File])
+        return {};
+    const DvDif_Summary Summary = Summary_Make(File_Frames_List[File]->Totals, Rate);
+    return (Verbosity >= 0.5F ? Summary.All : Summary.Counts).Utf8_Encode();
 }
 
 void Analysis_Core::File_Header_Append(std::string& Target, size_t File)

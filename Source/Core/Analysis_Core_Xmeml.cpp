@@ -5,6 +5,8 @@
 #include "TobalLib/Platform/Platform.h"
 #include "TobalLib/Xml_Writer.h"
 
+#include <cmath>
+
 namespace
 {
 using namespace Report_Text;
@@ -94,22 +96,20 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
 {
     const Text_String Complete_Name = List().Field_By_Name(File, Stream_Kind::General, 0, u"CompleteName");
     const std::string File_Name = General_Field(File, u"FileName");
-    const size_t Video = Video_Reported(File);
-    Text_String Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate_Original");
-    if (Rate.empty())
-        Rate = List().Field_By_Name(File, Stream_Kind::Video, Video, u"FrameRate");
+    const double Rate = Video_Field(File, u"FrameRate").empty() ? 0 : Frame_Rate(File);
+    const double Timebase = std::round(Rate);
     // Cards and discs of cameras are described in XML, which no editor can place.
     const bool Is_Description = Path_Extension_Copy(Complete_Name).Case_Lower() == u"xml";
     const Text_String Media =
-        Is_Description ? List().Field_By_Name(File, Stream_Kind::Video, Video, u"Source") : Complete_Name;
+        Is_Description ? List().Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), u"Source") : Complete_Name;
 
     Mark_Add({File}, Xml.Size());
     Xml.Begin("clip", Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode()));
     Xml.Element("name", File_Name);
     Xml.Element("duration", Video_Field(File, u"FrameCount"));
     Xml.Begin("rate");
-    Xml.Element("ntsc", Video_Field(File, u"Standard") == "NTSC" ? "TRUE" : "FALSE");
-    Xml.Element("timebase", Text_String::Number_Make(Rate.Float32_Parse(), 0).Utf8_Encode());
+    Xml.Element("ntsc", std::abs(Rate - Timebase / 1.001) < std::abs(Rate - Timebase) ? "TRUE" : "FALSE");
+    Xml.Element("timebase", Text_String::Number_Make(Timebase, 0).Utf8_Encode());
     Xml.End();
     Xml.Begin("file",
         Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode() + " " + Text_String::Number_Make(File).Utf8_Encode()));

@@ -109,6 +109,7 @@ void Range_Row_Write(Xml_Writer& Xml, const DvDif_Range_Row& Row)
 /// The errors of the closing statistics, then the ranges of recording.
 void Analysis_Core::Xml_Totals_Write(Xml_Writer& Xml, size_t File)
 {
+    const double Rate = Frame_Rate(File);
     const std::scoped_lock Scope(Records_Lock);
     if (Verbosity < 0.3F || File >= File_Frames_List.size() || !File_Frames_List[File])
         return;
@@ -122,7 +123,7 @@ void Analysis_Core::Xml_Totals_Write(Xml_Writer& Xml, size_t File)
     }
     if (Verbosity < 0.5F)
         return;
-    if (const auto Rows = Range_Rows_Make(Totals); !Rows.empty())
+    if (const auto Rows = Range_Rows_Make(Totals, Rate); !Rows.empty())
     {
         Xml.Begin("reverse_edl");
         for (const DvDif_Range_Row& Row : Rows)

@@ -57,7 +57,7 @@ std::string_view Trimmed(std::string_view Text)
 }
 }
 
-void Frame_Row::Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate)
+void Frame_Row::Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate, double Tape_Rate)
 {
     for (std::string& Text : Cells)
         Text.clear();
@@ -71,7 +71,7 @@ void Frame_Row::Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_
         Cells[Column_Absolute_Time], static_cast<uint64_t>(static_cast<double>(Frame * uint64_t{1000}) / Frame_Rate));
 
     Timecode_Fill(Event);
-    Rec_Date_Time_Fill(Event, Frame_Rate);
+    Rec_Date_Time_Fill(Event, Tape_Rate);
     Cells[Column_Arb] = Event.Arb.Present ? "0123456789ABCDEF"[Event.Arb.Value] : 'X';
     Cells[Column_Arb_Flag] = Event.Arb.Repeated ? 'R' : Event.Arb.Not_Consecutive ? 'N' : ' ';
     Cells[Column_Start] = Event.RecDateTime.Start ? 'S' : ' ';
@@ -97,7 +97,7 @@ void Frame_Row::Timecode_Fill(const Event_DvDif_Frame& Event)
     Cells[Column_Timecode_Flag] = Timecode.Repeated ? 'R' : Timecode.Not_Consecutive ? 'N' : ' ';
 }
 
-void Frame_Row::Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Frame_Rate)
+void Frame_Row::Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Tape_Rate)
 {
     const auto& Rec = Event.RecDateTime;
     std::string& Text = Cells[Column_Rec_Date_Time];
@@ -123,7 +123,7 @@ void Frame_Row::Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Frame_
         else
         {
             // Of 50 or 60 pictures a second two share a number.
-            const double Rate = Frame_Rate > 30 ? Frame_Rate / 2 : Frame_Rate;
+            const double Rate = Tape_Rate > 30 ? Tape_Rate / 2 : Tape_Rate;
             Milliseconds_Append(Text, static_cast<uint32_t>(Event.RecFramesDate.Frames * 1000 / Rate + 0.5));
         }
     }

@@ -28,7 +28,8 @@ enum Frame_Column : size_t
 class Frame_Row
 {
 public:
-    void Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate);
+    /// The rates are those of the clip and of its tape.
+    void Fill(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate, double Tape_Rate);
 
     int64_t Frame() const { return Frame_Number; }
     /// TAB-separated, without trailing blank cells.
@@ -40,7 +41,7 @@ public:
 
 private:
     void Timecode_Fill(const Event_DvDif_Frame& Event);
-    void Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Frame_Rate);
+    void Rec_Date_Time_Fill(const Event_DvDif_Frame& Event, double Tape_Rate);
     void Comment_Fill(const char* Comment);
 
     std::array<std::string, Column_Count> Cells;

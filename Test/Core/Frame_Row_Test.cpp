@@ -7,7 +7,7 @@ namespace
 std::string Row_Text(const Event_DvDif_Frame& Event, size_t Frame, double Frame_Rate)
 {
     Frame_Row Row;
-    Row.Fill(Event, Frame, Frame_Rate);
+    Row.Fill(Event, Frame, Frame_Rate, Frame_Rate);
     std::string Text;
     Row.Text_Append(Text);
     return Text;

@@ -1,5 +1,6 @@
 #include "Support/Dv_Frames.h"
 #include "Support/File_Reports.h"
+#include "Support/Media.h"
 #include "Support/Temporary_Folder.h"
 
 #include <gtest/gtest.h>
@@ -202,4 +203,36 @@ TEST(Xml_Reports, Tell_Every_Name_Apart)
         EXPECT_NE(Clips.find("<clip id=\"" + Path + "\">"), std::string::npos) << Path;
     }
     EXPECT_EQ(Core.File_Names_Text(), Names);
+}
+
+/// Memory cards hold fewer pictures a second than a tape of the same kind, and dropped frames lower the mean rate.
+TEST(Xml_Reports, Go_By_The_Rate_Of_The_Clip)
+{
+    const struct
+    {
+        const char* Arguments;
+        const char* Ending;
+        const char* Rate;
+        const char* Time; ///< of frame 49
+    } Cases[] = {
+        {"testsrc2=s=960x720:r=24 -pix_fmt yuv422p", "mov", "FALSE 24", "00:00:02.041"},
+        {"testsrc2=s=960x720:r=24 -pix_fmt yuv422p", "mkv", "FALSE 24", "00:00:02.041"},
+        {"testsrc2=s=960x720:r=25 -pix_fmt yuv422p", "mxf", "FALSE 25", "00:00:01.960"},
+        {"testsrc2=s=720x576:r=25 -bsf:v 'noise=drop=eq(n\\,9)' -pix_fmt yuv420p", "mov", "FALSE 25", "00:00:01.960"},
+        {"testsrc2=s=720x480:r=30000/1001 -pix_fmt yuv411p", "mov", "TRUE 30", "00:00:01.634"},
+    };
+    const auto Element = [](const std::string& Text, const std::string& Name) {
+        const size_t Begin = Text.rfind("<" + Name + ">") + Name.size() + 2;
+        return Text.substr(Begin, Text.find('<', Begin) - Begin);
+    };
+    for (const auto& Case : Cases)
+    {
+        Analysis_Core Core;
+        Core.List().Names_Add(Text_String::Utf8_Make(
+            Media_Make("-f lavfi -i " + std::string(Case.Arguments) + " -frames:v 50 -c:v dvvideo", Case.Ending)
+                .native()));
+        const std::string Clip = Core.Xmeml_Text(5);
+        EXPECT_EQ(Element(Clip, "ntsc") + " " + Element(Clip, "timebase"), Case.Rate) << Case.Arguments;
+        EXPECT_EQ(Element(Core.Xml_Report_Text(), "abs_time"), Case.Time) << Case.Arguments;
+    }
 }

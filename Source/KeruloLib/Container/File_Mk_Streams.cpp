@@ -4,6 +4,7 @@
 #include "KeruloLib/Framework/Muxed_Streams.h"
 
 #include <algorithm>
+#include <cmath>
 
 void File_Mk::Streams_Conclude()
 {
@@ -39,14 +40,18 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         const Text_String Codec = Stream_Field_Get(Track.Pos, Codec_Field);
         const bool Is_Taped = Is_Tape(Track);
         if (Is_Taped)
-        {
             Gap_Frames_Feed(Track);
-            Stream_Field_Erase(Track.Pos, Video_FrameRate); // that of the blocks
-        }
         // The measured rate is better than what the stream says of itself, but for a tape's.
         if (Track.Parser->Frame_Seconds() <= 0)
             Frame_Rate_Test(Track);
         Track.Parser->Parse_Finish();
+        // The rate of the blocks is rounded, and lower where frames were dropped: only a clip of another rate than its
+        // tape's needs it.
+        const double Rate = Stream_Field_Get(Track.Pos, Video_FrameRate).Float64_Parse();
+        const auto Is_Rate = [=](double Other) { return std::abs(Rate - Other) < 0.0012 * Other; };
+        if (Is_Taped && (!Is_Rate(1 / Track.Parser->Frame_Seconds()) ||
+                            Is_Rate(Track.Parser->Stream_Field_Get(0, Video_FrameRate).Float64_Parse())))
+            Stream_Field_Erase(Track.Pos, Video_FrameRate);
         if (Track.Kind == Stream_Kind::Audio && Track.Parser->Stream_Count_Query(Stream_Kind::Audio))
         {
             Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate);

@@ -5,6 +5,7 @@
 #include "KeruloLib/Framework/Findings.h"
 
 #include <algorithm>
+#include <cmath>
 
 void DvDif_Frame_Reporter::Host_Check(const Analysis_Settings& Settings)
 {
@@ -53,12 +54,14 @@ uint64_t DvDif_Frame_Reporter::Frames_Expected(const DvDif_System& System, doubl
 void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings& Settings)
 {
     Frames.Finish();
-    const DvDif_Totals& Totals = Judge.Totals_Read();
+    DvDif_Totals Totals = Judge.Totals_Read();
+    if (!Totals.Ranges.empty())
+        Totals.Frame_Rate = std::round(1000 / Frames.Drops.Frame_Seconds(*Totals.Ranges.front().System)) / 1000;
     Event_DvDif_Totals Event;
     Event.Totals = &Totals;
     Settings.Event_Send(&Event, sizeof(Event));
 
-    const DvDif_Summary Summary = Summary_Make(Totals);
+    const DvDif_Summary Summary = Summary_Make(Totals, Totals.Frame_Rate);
     const float Verbosity = Library_Settings::Get().Verbosity_Read();
     if (!Parser.Stream_Count_Query(Stream_Kind::Video))
         Parser.Stream_Create(Stream_Kind::Video);

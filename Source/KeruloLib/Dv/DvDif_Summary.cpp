@@ -51,10 +51,10 @@ Text_String Counts_Make(const DvDif_Totals& Totals)
     return Text;
 }
 
-Text_String Ranges_Make(const DvDif_Totals& Totals)
+Text_String Ranges_Make(const DvDif_Totals& Totals, double Frame_Rate)
 {
     Text_String Text;
-    for (const DvDif_Range_Row& Row : Range_Rows_Make(Totals))
+    for (const DvDif_Range_Row& Row : Range_Rows_Make(Totals, Frame_Rate))
     {
         if (Text.empty())
             Text = Range_Titles;
@@ -115,19 +115,18 @@ std::vector<DvDif_Error_Row> Error_Rows_Make(const DvDif_Totals& Totals)
     return Rows;
 }
 
-std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals)
+std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals, double Frame_Rate)
 {
     std::vector<DvDif_Range_Row> Rows;
     if (std::ranges::none_of(Totals.Ranges,
             [](const DvDif_Range& Range) { return Range.First.Rec_Date.Valid || Range.First.Rec_Time.Valid; }))
         return Rows;
-    const double Rate = Totals.Ranges.front().System->Frame_Rate();
     for (const DvDif_Range& Range : Totals.Ranges)
     {
         const auto Recorded = [&Range](const DvDif_Range::Edge& Edge) {
             return Rec_Date_Text(Edge.Rec_Date) + u" " + Rec_Time_Text(Edge.Rec_Time, *Range.System, u"XX:XX:XX:XX");
         };
-        const auto Begin = static_cast<uint64_t>(static_cast<double>(Range.First_Frame * 1000) / Rate);
+        const auto Begin = static_cast<uint64_t>(static_cast<double>(Range.First_Frame * 1000) / Frame_Rate);
         Rows.push_back({Range.First_Frame, Range.End_Frame - 1, Text_String::Duration_Make(Begin),
             Timecode_Text(Range.First.Timecode), Timecode_Text(Range.Last.Timecode), Recorded(Range.First),
             Recorded(Range.Last)});
@@ -135,13 +134,13 @@ std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals)
     return Rows;
 }
 
-DvDif_Summary Summary_Make(const DvDif_Totals& Totals)
+DvDif_Summary Summary_Make(const DvDif_Totals& Totals, double Frame_Rate)
 {
     DvDif_Summary Summary;
     Summary.Counts = Counts_Make(Totals);
     if (Totals.Frames)
         Summary.All = u"Frame Count: " + Text_String::Number_Make(Totals.Frames) + u"&&";
-    for (const Text_String& Block : {Summary.Counts, Ranges_Make(Totals), Percents_Make(Totals)})
+    for (const Text_String& Block : {Summary.Counts, Ranges_Make(Totals, Frame_Rate), Percents_Make(Totals)})
         if (!Block.empty())
             Summary.All += Block + u"&";
 

@@ -28,14 +28,14 @@ struct DvDif_Range_Row
     Text_String Recorded_Last;
 };
 /// Empty when nothing tells when the stream was recorded: only recordings of a camera have ranges.
-std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals);
+std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals, double Frame_Rate);
 
 struct DvDif_Summary
 {
     Text_String Counts; ///< of the frames with errors
     Text_String All;    ///< these, the ranges and the percentages
 };
-DvDif_Summary Summary_Make(const DvDif_Totals& Totals);
+DvDif_Summary Summary_Make(const DvDif_Totals& Totals, double Frame_Rate);
 
 /// The titles of a frame's columns.
 extern const std::u16string_view Frame_Line_Titles;

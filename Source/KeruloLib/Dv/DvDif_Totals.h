@@ -30,6 +30,7 @@ struct DvDif_Totals
     bool Is_Clean() const { return !Error_Frames && !Timecode_Breaks && !Timecode_Repeats && !Rec_Time_Breaks; }
 
     uint64_t Frames = 0;
+    double Frame_Rate = 0; ///< by the times of the frames, also where some were dropped
     uint64_t Error_Frames = 0;
     uint64_t Error_Frames_Without_Arb = 0; ///< the first error isn't one of the arbitrary bits
     std::array<uint64_t, DvDif_Error_Count> Frames_With = {};

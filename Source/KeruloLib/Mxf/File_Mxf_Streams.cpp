@@ -206,6 +206,9 @@ void File_Mxf::Essence_Conclude(uint32_t Number, Essence& Track, const Mxf_Set& 
     if (Track.Pos != Stream_None || Track.Kind == Stream_Kind::None)
         return;
     auto* const Parser = Track.Parser.get();
+    const double Step = Description.Edit_Rate > 0 ? 1 / Description.Edit_Rate : 0;
+    if (auto* const Tape = dynamic_cast<File_DvDif*>(Parser))
+        Tape->Sample_Steps_Set({Step, Step, Step});
     if (Parser)
         Parser->Parse_Finish();
     const auto Place = Stream_Create(Track.Kind);

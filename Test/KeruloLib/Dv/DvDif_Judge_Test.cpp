@@ -151,7 +151,7 @@ TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
     Judged(Judge, Frames);
 
     std::string Ranges;
-    for (const auto& Row : Range_Rows_Make(Judge.Totals_Read()))
+    for (const auto& Row : Range_Rows_Make(Judge.Totals_Read(), 25))
     {
         Ranges += std::to_string(Row.First_Frame) + "-" + std::to_string(Row.Last_Frame);
         for (const auto* Text : {&Row.Timecode_First, &Row.Timecode_Last, &Row.Recorded_First, &Row.Recorded_Last})
