@@ -27,7 +27,7 @@ DvDif_Verdict DvDif_Judge::Frame_Judge(const DvDif_Frame_Record& Frame, bool Is_
     Arb_Check(Frame, Event, Marks);
     Event.RecDateTime.Start = Frame.Recording_Starts;
     Event.RecDateTime.End = Frame.Recording_Ends;
-    Range_Continue(Frame, Marks.Is_Range_Begun);
+    Range_Continue(Frame, Marks.Is_Range_Begun, Is_Last);
     Errors_Check(Frame, Verdict, Marks);
 
     if (!Totals.Frames || Is_Last || Marks.Is_Error)
@@ -293,10 +293,39 @@ void DvDif_Judge::Arb_Expect()
     Arb_Previous = Arb_Current;
 }
 
-void DvDif_Judge::Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun)
+void DvDif_Judge::Range_Begin(const DvDif_Frame_Record& Frame, uint64_t Number)
 {
-    if (Is_Begun || Totals.Ranges.empty())
-        Totals.Ranges.push_back({.First_Frame = Totals.Frames, .System = Frame.System});
+    if (!Totals.Ranges.empty())
+    {
+        if (Totals.Ranges.back().First_Frame == Number)
+            return;
+        Totals.Ranges.back().End_Frame = Number;
+    }
+    Totals.Ranges.push_back({.First_Frame = Number, .System = Frame.System});
+}
+
+/// Where nothing was recorded for a second or more, that is a range of its own. Frames that still promise sound have
+/// merely lost their subcode: they belong to the recording around them, if it has begun.
+void DvDif_Judge::Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun, bool Is_Last)
+{
+    if (Totals.Ranges.empty())
+        Range_Begin(Frame, 0);
+    const bool Is_Untold = !Frame.Timecode.Valid && !Frame.Rec_Date.Valid && !Frame.Rec_Time.Valid;
+    Untold_Frames += Is_Untold;
+    Untold_Sounding += Is_Untold && std::ranges::any_of(Frame.Audio, &DvDif_Audio_Record::Promised);
+    if (!Is_Untold || Is_Last)
+    {
+        const uint64_t First = Totals.Frames + Is_Untold - Untold_Frames;
+        const bool Is_Worn = Untold_Sounding > Untold_Frames / 2 && First;
+        if (static_cast<double>(Untold_Frames) >= Frame.System->Frame_Rate() && !Is_Worn)
+        {
+            Range_Begin(Frame, First);
+            Is_Begun = !Is_Untold;
+        }
+        Untold_Frames = Untold_Sounding = 0;
+    }
+    if (Is_Begun)
+        Range_Begin(Frame, Totals.Frames);
     DvDif_Range& Range = Totals.Ranges.back();
     Range.End_Frame = Totals.Frames + 1;
     const auto Tell = [](const auto& Record, auto& First, auto& Last) {

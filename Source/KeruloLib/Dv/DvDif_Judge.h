@@ -36,7 +36,8 @@ private:
     void Arb_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Frame& Event, Frame_Marks& Marks);
     void Timecode_Expect(const DvDif_Frame_Record& Frame);
     void Arb_Expect();
-    void Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun);
+    void Range_Begin(const DvDif_Frame_Record& Frame, uint64_t Number);
+    void Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun, bool Is_Last);
 
     // The errors, each with its comment.
     Text_String Video_Concealment_Check(const DvDif_Frame_Record& Frame);
@@ -60,6 +61,9 @@ private:
     DvDif_Time_Record Rec_Time_Last; ///< of the last frame that had one
     uint64_t Rec_Time_Frame = 0;     ///< and its number
     bool Recording_Started = false;  ///< since then
+
+    uint64_t Untold_Frames = 0;   ///< without timecode, date and clock, since the last one that has any
+    uint64_t Untold_Sounding = 0; ///< of them those that promise sound
 
     std::optional<uint8_t> Arb_Current; ///< that most video blocks of the frame have
     std::optional<uint8_t> Arb_Previous;

@@ -164,6 +164,47 @@ TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
 )");
 }
 
+TEST(DvDif_Judge, A_Blank_Second_Is_A_Range_Of_Its_Own)
+{
+    const struct
+    {
+        int First; ///< of the frames without timecode, date and clock
+        int Count;
+        bool Is_Worn; ///< only their subcode was lost
+        const char* Ranges;
+    } Cases[] = {
+        {0, 40, false, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
+        {0, 40, true, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
+        {50, 100, false, "0-49 10:00:00:00, 50-149 XX:XX:XX:XX, 150-249 10:00:06:00, "},
+        {50, 100, true, "0-249 10:00:00:00, "},
+        {50, 24, false, "0-249 10:00:00:00, "},
+        {225, 25, false, "0-224 10:00:00:00, 225-249 XX:XX:XX:XX, "},
+    };
+    for (const auto& Case : Cases)
+    {
+        DvDif_Judge Judge;
+        for (int Number = 0; Number < 250; Number++)
+        {
+            const bool Is_Blank = Number >= Case.First && Number < Case.First + Case.Count;
+            Frame_Record Frame = Frame_Make();
+            if (!Is_Blank)
+            {
+                Frame.Timecode = Time_Make(10, 0, Number / 25, Number % 25);
+                Frame.Rec_Date = Date_Make(17);
+            }
+            if (Is_Blank && !Case.Is_Worn)
+                Frame.Audio = {};
+            Judge.Frame_Judge(Frame, Number == 249);
+        }
+        std::string Ranges;
+        for (const auto& Row : Range_Rows_Make(Judge.Totals_Read(), 25))
+            Ranges += std::to_string(Row.First_Frame) + "-" + std::to_string(Row.Last_Frame) + " " +
+                      Row.Timecode_First.Utf8_Encode() + ", ";
+        EXPECT_EQ(Ranges, Case.Ranges);
+        EXPECT_TRUE(Judge.Totals_Read().Is_Clean());
+    }
+}
+
 /// What the first frames don't say is known before they are judged.
 TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
 {
