@@ -100,8 +100,9 @@ void Analysis_Core::Xmeml_Clip_Write(Xml_Writer& Xml, size_t File, int Version)
     const double Timebase = std::round(Rate);
     // Cards and discs of cameras are described in XML, which no editor can place.
     const bool Is_Description = Path_Extension_Copy(Complete_Name).Case_Lower() == u"xml";
-    const Text_String Media =
-        Is_Description ? List().Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), u"Source") : Complete_Name;
+    const Text_String Media = Is_Description
+                                  ? List().Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), u"Source")
+                                  : Complete_Name;
 
     Mark_Add({File}, Xml.Size());
     Xml.Begin("clip", Xml_Writer::Attribute("id", Complete_Name.Utf8_Encode()));

@@ -139,8 +139,8 @@ TEST(Copied_Tape_Described, Keeps_Its_Date_And_Captions)
     Folder.File_Make("tape.dv", Dv_Stream_Change(Tape, [](size_t Number, Dv_Frame& Frame) {
         // The date, the time and captions, which roll up.
         const auto Packs = "\x62\xFF\xC5\x05\x24\x63\xFF\x80\xB0\xD4\x65"s + (Number ? "HI" : "\x14\x25") + "\x80\x80";
-        for (size_t Sequence = 0; Sequence < 10; Sequence++)
-            Frame.Bytes.replace(12000 * Sequence + 253, Packs.size(), Packs);
+        for (size_t Pos = 0; (Pos = Frame.Bytes.find("\x62\xFF\xC1\x01\x70", Pos)) != std::string::npos;)
+            Frame.Bytes.replace(Pos, Packs.size(), Packs);
     }));
     const auto Path = [&](const std::string& Name) { return " '" + (Folder.Root / Name).native() + "'"; };
     for (const std::string Extension : {"avi", "mov", "mkv", "mxf", "asf", "gxf"})

@@ -11,7 +11,7 @@ void DvDif_Block_Reader::Read(const uint8_t* Block)
     switch (Block[0] >> 5)
     {
     case Section_Header:
-        System.Header_Add(Block[3] & 0x80);
+        Header_Read(Block);
         break;
     case Section_Video:
         Frame.Arb_Counts[Block[0] & 0x0F]++;
@@ -54,8 +54,18 @@ size_t DvDif_Block_Reader::Video_Read(const uint8_t* Blocks, std::span<const uin
     return Count;
 }
 
+/// One of all ones is worn.
+void DvDif_Block_Reader::Header_Read(const uint8_t* Block)
+{
+    if (std::all_of(Block + 3, Block + 8, [](uint8_t Byte) { return Byte == 0xFF; }))
+        return;
+    System.Header_Add(Block[3] & 0x80);
+    Description.Header_Add(Block);
+}
+
 void DvDif_Block_Reader::Subcode_Read(const uint8_t* Block)
 {
+    Description.Pack_Add(Block, Block + 30);
     const uint8_t* const Payload = Block + 31; // the pack of the fourth SSYB
     switch (Block[30])
     {
@@ -77,6 +87,10 @@ void DvDif_Block_Reader::Subcode_Read(const uint8_t* Block)
 void DvDif_Block_Reader::Vaux_Read(const uint8_t* Block)
 {
     for (const uint8_t* Pack = Block + 3; Pack != Block + 78; Pack += 5)
+    {
+        if (Pack[0] == 0xFF)
+            continue; // without information
+        Description.Pack_Add(Block, Pack);
         switch (Pack[0])
         {
         case 0x60:
@@ -91,12 +105,14 @@ void DvDif_Block_Reader::Vaux_Read(const uint8_t* Block)
         default:
             break;
         }
+    }
 }
 
 void DvDif_Block_Reader::Audio_Read(const uint8_t* Block)
 {
     const size_t Sequence = Block[1] >> 4;
     const auto Sequence_Bit = static_cast<uint16_t>(1u << Sequence);
+    Description.Pack_Add(Block, Block + 3);
     DvDif_Audio_Record& Audio = Frame.Audio[(Block[1] >> 3 & 1) + (Block[1] & 0x04 ? 0 : 2)];
     switch (Block[3])
     {

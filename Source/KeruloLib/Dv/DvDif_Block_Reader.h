@@ -1,16 +1,19 @@
 #pragma once
 
+#include "KeruloLib/Dv/DvDif_Description.h"
 #include "KeruloLib/Dv/DvDif_Layout.h"
 #include "KeruloLib/Dv/DvDif_Records.h"
 #include "KeruloLib/Dv/DvDif_System_Finder.h"
 
-/// Puts what the blocks of a frame say into its record, and what tells the system of the tape into its finder.
+/// Puts what the blocks of a frame say into its record, and what they tell of the tape into the finder of its system
+/// and its description.
 class DvDif_Block_Reader
 {
 public:
-    DvDif_Block_Reader(DvDif_Frame_Record& Record, DvDif_System_Finder& Finder)
+    DvDif_Block_Reader(DvDif_Frame_Record& Record, DvDif_System_Finder& Finder, DvDif_Description& Described)
         : Frame(Record)
         , System(Finder)
+        , Description(Described)
     {}
 
     void Read(const uint8_t* Block);
@@ -25,6 +28,7 @@ private:
     static constexpr uint8_t Audio_Qu_12 = 1;
     static constexpr uint8_t Audio_Qu_Unset = 255;
 
+    void Header_Read(const uint8_t* Block);
     void Subcode_Read(const uint8_t* Block);
     void Vaux_Read(const uint8_t* Block);
     void Audio_Read(const uint8_t* Block);
@@ -35,5 +39,6 @@ private:
 
     DvDif_Frame_Record& Frame;
     DvDif_System_Finder& System;
+    DvDif_Description& Description;
     uint8_t Audio_Qu = Audio_Qu_Unset; ///< of the last source pack
 };

@@ -53,10 +53,8 @@ uint64_t DvDif_Frame_Reporter::Frames_Expected(const DvDif_System& System, doubl
 
 void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings& Settings)
 {
-    Frames.Finish();
     DvDif_Totals Totals = Judge.Totals_Read();
-    if (!Totals.Ranges.empty())
-        Totals.Frame_Rate = std::round(1000 / Frames.Drops.Frame_Seconds(*Totals.Ranges.front().System)) / 1000;
+    Totals.Frame_Rate = std::round(1000 / Frames.Drops.Frame_Seconds(Totals.System())) / 1000;
     Event_DvDif_Totals Event;
     Event.Totals = &Totals;
     Settings.Event_Send(&Event, sizeof(Event));

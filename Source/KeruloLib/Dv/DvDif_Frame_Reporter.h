@@ -17,7 +17,10 @@ public:
     DvDif_Drop_Judge& Drops() { return Frames.Drops; }
     const DvDif_Drop_Judge& Drops() const { return Frames.Drops; }
     uint64_t Frames_Expected(const DvDif_System& System, double Last_Begin) const;
-    /// Behind the last frame: the totals, as an Event_DvDif_Totals and as fields of the parser's Video stream.
+    /// Nothing comes behind the last frame.
+    void Frames_End() { Frames.Finish(); }
+    const DvDif_Totals& Totals_Read() const { return Judge.Totals_Read(); }
+    /// Behind that: the totals, as an Event_DvDif_Totals and as fields of the parser's Video stream.
     void Finish(File__Analyze& Parser, const Analysis_Settings& Settings);
 
 private:

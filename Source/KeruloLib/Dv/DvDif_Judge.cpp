@@ -39,6 +39,8 @@ DvDif_Verdict DvDif_Judge::Frame_Judge(const DvDif_Frame_Record& Frame, bool Is_
 
     Timecode_Expect(Frame);
     Arb_Expect();
+    if (Frame.Has_Data)
+        Totals.Systems[Frame.System]++;
     Totals.Frames++;
     return Verdict;
 }

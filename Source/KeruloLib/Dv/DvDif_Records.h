@@ -38,6 +38,7 @@ struct DvDif_Time_Record
         return Seconds == Other.Seconds && Minutes == Other.Minutes && Hours == Other.Hours;
     }
     bool Frame_Equals(const DvDif_Time_Record& Other) const { return Frames == Other.Frames && Second_Equals(Other); }
+    bool operator==(const DvDif_Time_Record&) const = default;
     bool Is_Zero() const { return !Frames && !Seconds && !Minutes && !Hours; }
     void Advance(const DvDif_System& System); ///< to the next frame
     /// How many frames there are at least and at most between that one and this; less than 0 when that isn't known.
@@ -61,6 +62,8 @@ struct DvDif_Date_Record
         , Year(DvDif_Digits(Payload[3], 15))
         , Valid(Year <= 99 && Month <= 12 && Day <= 31)
     {}
+
+    bool operator==(const DvDif_Date_Record&) const = default;
 
     uint8_t Day = 0;
     uint8_t Month = 0;

@@ -9,6 +9,7 @@ bool DvDif_System_Finder::May_Be_50() const
 
 void DvDif_System_Finder::Header_Add(bool Says_50)
 {
+    Header_Seen = true;
     Frame.Headers[Says_50]++;
     if (!Is_Settled)
         Count();

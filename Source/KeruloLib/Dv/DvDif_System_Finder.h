@@ -12,6 +12,7 @@ class DvDif_System_Finder
 public:
     const DvDif_System& operator*() const { return *System; }
     const DvDif_System* operator->() const { return System; }
+    bool Is_Known() const { return Told || Header_Seen; } ///< not only guessed
     bool Is_Told() const { return Told; }                 ///< by a source pack
     bool Are_Pairs_Told() const { return Fsp_Zero_Seen; } ///< by the IDs
     bool May_Be_50() const;                               ///< against its headers, by its packs or by its sequences
@@ -23,6 +24,11 @@ public:
     /// A frame goes on behind its tenth sequence.
     void Surplus_Add();
     void Frame_End();
+    /// Behind the tape: what most of its frames are of.
+    void Tape_End(const DvDif_System& Usual)
+    {
+        System = &DvDif_System_Find(Usual.Is_50, Usual.Signal, Usual.Dif_Channels > 1, Usual.Is_Hd);
+    }
 
 private:
     /// What the blocks of a frame say.
@@ -38,7 +44,8 @@ private:
     const DvDif_System* System = &DvDif_System_Find(false, DvDif_System::Signal_Unknown, false, false);
     const DvDif_System* Told = nullptr; ///< by the source packs
     Votes Frame;
-    bool Is_Settled = false;    ///< by a whole frame
+    bool Is_Settled = false; ///< by a whole frame
+    bool Header_Seen = false;
     bool Surplus_Seen = false;  ///< a frame had more sequences than its headers say
     bool Fsc_Seen = false;      ///< there are two DIF channels, or more
     bool Fsp_Zero_Seen = false; ///< and two pairs of them

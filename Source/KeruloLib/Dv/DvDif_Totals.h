@@ -3,6 +3,7 @@
 #include "KeruloLib/Dv/DvDif_Errors.h"
 #include "KeruloLib/Dv/DvDif_Records.h"
 
+#include <map>
 #include <vector>
 
 /// Frames of continuous timecode and recording time. What begins and ends it is told by the first and the last of its
@@ -29,8 +30,16 @@ struct DvDif_Totals
     /// Whether no frame has an error, or doesn't follow the one before it.
     bool Is_Clean() const { return !Error_Frames && !Timecode_Breaks && !Timecode_Repeats && !Rec_Time_Breaks; }
 
+    /// What most frames with data are of.
+    const DvDif_System& System() const
+    {
+        const auto Most = std::ranges::max_element(Systems, {}, [](const auto& Row) { return Row.second; });
+        return Most == Systems.end() ? DvDif_Systems[0] : *Most->first;
+    }
+
     uint64_t Frames = 0;
-    double Frame_Rate = 0; ///< by the times of the frames, also where some were dropped
+    double Frame_Rate = 0;                           ///< by the times of the frames, also where some were dropped
+    std::map<const DvDif_System*, uint64_t> Systems; ///< frames with data of each
     uint64_t Error_Frames = 0;
     uint64_t Error_Frames_Without_Arb = 0; ///< the first error isn't one of the arbitrary bits
     std::array<uint64_t, DvDif_Error_Count> Frames_With = {};

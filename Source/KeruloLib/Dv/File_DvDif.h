@@ -20,9 +20,9 @@ struct Stts_Range
 /// DV streams made of DIF blocks: IEC 61834 (DV), SMPTE 314M (DVCPRO, DVCPRO 50) and SMPTE 370M (DVCPRO HD).
 ///
 /// The stream is made of blocks of 80 bytes. 150 of them are a DIF sequence: header, subcode, VAUX, audio and video
-/// blocks, always in the same order; 10 or 12 sequences are the frame of a DIF channel. The first frames describe the
-/// stream. With the option "file_dvdif_analysis" every block of the stream is read: here the frames are found, a
-/// DvDif_Block_Reader gathers what their blocks say, and a DvDif_Frame_Reporter judges and reports them.
+/// blocks, always in the same order; 10 or 12 sequences are the frame of a DIF channel. Here the frames are found, and
+/// a DvDif_Block_Reader gathers what their blocks say. The first frames describe the stream. With the option
+/// "file_dvdif_analysis" all of them do, and a DvDif_Frame_Reporter judges and reports them.
 ///
 /// What a transfer couldn't read is left as NULL blocks, or isn't there at all. A container knows its frames; those of
 /// a raw file are told from the place of the blocks, so that a frame with holes stays one frame.
@@ -72,8 +72,6 @@ protected:
     void Streams_Conclude() override;
 
 private:
-    static constexpr uint8_t Apt_Unset = 255;
-
     // ---- Order of the blocks
 
     bool Beginning_Find();
@@ -119,7 +117,8 @@ private:
 
     DvDif_System_Finder System;
     DvDif_Frame_Record Frame; ///< gathered from its first block on
-    DvDif_Block_Reader Reader{Frame, System};
+    DvDif_Description Description;
+    DvDif_Block_Reader Reader{Frame, System, Description};
     DvDif_Frame_Reporter Reporter;
     bool Frame_Open = false;
     bool Frame_Is_Rest = false;       ///< of a frame that the file doesn't begin with: isn't reported
@@ -136,58 +135,17 @@ private:
 
     // ---- Description
 
-    void Block_Describe(const uint8_t* Block);
-    void Header_Block(const uint8_t* Data);
-    void Pack_Dispatch(const uint8_t* Pack);
-
-    uint8_t Dseq = 0; ///< number of the DIF sequence
-
-    /// To describe the stream: four frames, or forty when there may be captions, which often begin late, and as long as
-    /// no VAUX source pack was read.
-    size_t Header_Blocks_Needed() const
-    {
-        return 4 * System->Sequences() * (Caption_Parsers.empty() && System.Is_Told() ? 1 : 10);
-    }
-    uint64_t Header_Blocks_Seen = 0;
-    uint8_t Apt = Apt_Unset; ///< kind of tracks: 0 is plain DV
-    bool Tf1 = false;        ///< audio not valid
-    bool Tf2 = false;        ///< video and VAUX not valid
-    bool Tf3 = false;        ///< subcode not valid
-
-    // ---- Packs and stream fields
-
-    struct Pack_Row;
-    static const Pack_Row Pack_Rows[];
-
-    struct Audio_Stream_Record
-    {
-        uint8_t Channels = 0;
-        uint8_t Resolution = 0;
-        uint32_t Sampling_Rate = 0;
-    };
-
-    void Timecode_Pack(const uint8_t* Payload);
-    void Aaux_Source_Pack(const uint8_t* Payload);
-    void Vaux_Control_Pack(const uint8_t* Payload);
-    void Vaux_RecDate_Pack(const uint8_t* Payload);
-    void Vaux_RecTime_Pack(const uint8_t* Payload);
-    void Caption_Pack(const uint8_t* Payload);
-    void Camera1_Pack(const uint8_t* Payload);
+    bool Is_Described() const;
+    void Captions_Feed(const DvDif_Description::Payload& Pairs);
 
     void Picture_Fields_Set();
     void BitRate_Fields_Set();
+    void Frame_Count_Set();
+    void Audio_Streams_Set();
     void Commercial_Name_Set();
 
-    bool Audio_Locked_Flag = false;
-    bool Vaux_Control_Seen = false;
-    uint8_t Display_Mode = 0;
-    bool Interlaced = false;
-    std::vector<Audio_Stream_Record> Audio_Stream_Records;
+    uint64_t Frames_Described = 0;
     std::vector<std::unique_ptr<File_Eia608>> Caption_Parsers; ///< one for each field
-    Text_String Recorded_Date;
-    Text_String Recorded_Time;
-    Text_String Camera_Settings;
-    int64_t Timecode_First_Ms = -1;
 
     // ---- Analysis
 

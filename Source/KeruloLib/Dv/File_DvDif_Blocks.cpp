@@ -10,6 +10,9 @@ constexpr size_t Block_Size = DvDif_System::Block_Size;
 constexpr ptrdiff_t Block_Step = Block_Size;
 constexpr size_t Sequence_Blocks = DvDif_System::Sequence_Blocks;
 
+constexpr size_t In_Order_Needed = 16;       ///< blocks that tell DV from anything else
+constexpr size_t In_Order_Needed_Inside = 3; ///< when a container says that it is DV
+
 /// A stream whose frames have less than a tenth of the smallest size was made to keep us busy, and so was a container
 /// that tells of as many without data.
 constexpr uint64_t Frames_Always = 10000;
@@ -111,7 +114,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             const bool Is_Next_Known = static_cast<size_t>(End - Block) >= Block_Size + DvDif_Blocks_Follow_Size;
             if (Tells_Times && !Is_Next_Known && !Is_Rest)
                 break;
-            if ((!Place || Order_Lost) && !Sequence_Begin(Block, End, Is_Rest))
+            if ((!Place || Order_Lost) && (!Sequence_Begin(Block, End, Is_Rest) || Is_Enough))
                 break;
             In_Order++;
             // Bytes that are missing within a block spoil the times it tells; then the next one is out of step.
@@ -129,7 +132,7 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
             break;
         Block += Block_Size;
         Place = DvDif_Place_After(Place);
-        if (Place > 6 && Is_Filled() && !Order_Lost)
+        if (Place > 6 && Is_Accepted() && !Order_Lost)
             Block = Video_Blocks_Read(Block, End);
     }
     if (Block - Begin >= Block_Step)
@@ -143,8 +146,11 @@ size_t File_DvDif::Blocks_Read(const uint8_t* const Begin, const uint8_t* const 
 void File_DvDif::Block_Read(const uint8_t* Block)
 {
     Reader.Read(Block);
-    if (!Is_Filled())
-        Block_Describe(Block);
+    if (Is_Accepted() || !System.Is_Known() || In_Order < (Is_Subparser ? In_Order_Needed_Inside : In_Order_Needed))
+        return;
+    Parse_Accept();
+    if (!Is_Subparser)
+        Stream_Field_Set(General_Format, u"DV", Field_Write::Replace);
 }
 
 /// The video blocks up to the next audio block.
@@ -191,8 +197,7 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     const uint8_t Id = Is_Followed ? Sequence_Id(Block, Place) : Block[1];
     Run_End();
     System.Id_Add(Id);
-    Dseq = Id >> 4;
-    if (Analysis_Enabled && !Is_Sampled)
+    if (!Is_Sampled)
     {
         if (!Frame_Open)
             Stream_Begin(System->Position(Id, Place));
@@ -208,9 +213,10 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     }
     if (!Frame.Has_Data)
         Frame.Is_Second_Pair = !(Id & 0x04);
-    Positions[System->Dif_Channel(Id)] = Dseq * Sequence_Blocks + Place;
+    const size_t Sequence = Id >> 4;
+    Positions[System->Dif_Channel(Id)] = Sequence * Sequence_Blocks + Place;
     const bool Are_Pairs_Mixed = System->Dif_Channels == 4 && !System.Are_Pairs_Told();
-    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[System->Dif_Channel(Id)][Dseq];
+    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[System->Dif_Channel(Id)][Sequence];
     Run_Begin = Place;
     Order_Lost = false;
     return true;
@@ -233,7 +239,7 @@ bool File_DvDif::Frame_Is_Over(uint8_t Id) const
         return Frame.Has_Data || Frame.Blocks >= Usual / 2; // else NULL blocks took its beginning
     }
     const size_t Step_Back = Frame.Blocks < Usual ? Sequence_Blocks : 0;
-    return Dseq * Sequence_Blocks + Place + Step_Back <= Positions[System->Dif_Channel(Id)];
+    return (Id >> 4) * Sequence_Blocks + Place + Step_Back <= Positions[System->Dif_Channel(Id)];
 }
 
 /// Whether a header begins the sequence that came last once more, of the same frame: it has its timecode. Blocks come
@@ -434,6 +440,15 @@ void File_DvDif::Frame_End()
 {
     Run_End();
     System.Frame_End();
+    Description.Frame_End();
+    if (const auto& Captions = Description.Captions())
+        Captions_Feed(*Captions);
+    if (!Analysis_Enabled)
+    {
+        Frames_Described += Frame_Open;
+        Is_Enough |= Is_Accepted() && Is_Described();
+        return;
+    }
     if (!Frame_Open || Frame_Is_Rest)
         return;
     if (!Is_Accepted())
@@ -470,8 +485,6 @@ void File_DvDif::Frames_Drop(uint64_t Count)
 
 void File_DvDif::Frame_Add(DvDif_Frame_Record& Found)
 {
-    if (!Analysis_Enabled)
-        return;
     Frames_Found++;
     Found.System = &*System;
     Found.Is_System_Told = System.Is_Told();
@@ -483,8 +496,7 @@ void File_DvDif::Sample_Begin(uint64_t Number, std::optional<double> Seconds)
 {
     if (Is_Finished())
         return;
-    if (Analysis_Is_On())
-        Sample_End();
+    Sample_End();
     if (Bytes_Kept())
         Input_Reset(); // a frame that lacks its end doesn't shift those after it
     Is_Sampled = true;

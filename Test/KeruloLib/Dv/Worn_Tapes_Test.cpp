@@ -1,4 +1,6 @@
+#include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "Support/Dv_Analysis.h"
+#include "Support/Mov_File.h"
 
 #include <gtest/gtest.h>
 
@@ -294,4 +296,140 @@ TEST_P(Worn_Tapes, Go_On_In_Another_System)
     ASSERT_EQ(Found.size(), 16);
     for (size_t Frame = 0; Frame < Found.size(); Frame++)
         EXPECT_EQ(Found[Frame].find("150 NULL DIFs") != std::string::npos, Frame >= 8 && Frame < 11) << Found[Frame];
+}
+
+// ---- What the tape is said to be
+
+namespace
+{
+constexpr size_t Described_Frames = 50;
+constexpr size_t All_Blocks = SIZE_MAX;
+
+/// The payload of each pack of that type, in the first blocks of the section.
+Change Packs_Change(int Section, uint8_t Type, size_t Blocks, const std::function<void(uint8_t*)>& Write)
+{
+    return [=](Dv_Frame& Frame) {
+        size_t Left = Blocks;
+        Frame.Blocks_Each(Section, [&](uint8_t* Block) {
+            for (size_t Pos = 3; Pos + 5 <= Dv_Frame::Block_Size && Left; Pos++)
+                if (Block[Pos] == Type)
+                    Write(&Block[Pos + 1]);
+            Left -= Left > 0;
+        });
+    };
+}
+
+void Ones_Write(uint8_t* Payload)
+{
+    std::fill_n(Payload, 4, uint8_t{0xFF});
+}
+
+void Headers_Lose(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(0, [](uint8_t* Block) { std::fill_n(Block + 3, 5, uint8_t{0xFF}); });
+}
+
+void Packs_Lose(Dv_Frame& Frame)
+{
+    Frame.Vaux_Lose();
+    Aaux_Lose(Frame);
+    Frame.Blocks_Each(1, [](uint8_t* Block) { std::fill(Block + 3, Block + Dv_Frame::Block_Size, uint8_t{0xFF}); });
+}
+
+void Older_Recording(Dv_Frame& Frame)
+{
+    Frame = Dv_Frame({.Is_50 = false, .Recording = true}, 0);
+    Form_12(Frame);
+    Packs_Change(2, 0x61, All_Blocks, [](uint8_t* Payload) { Payload[1] |= 2; })(Frame); // 16:9
+}
+
+/// In the place of a date: a control code, and a letter.
+void Captions_Add(size_t Number, Dv_Frame& Frame)
+{
+    if (Number >= 45)
+        Packs_Change(2, 0x62, All_Blocks, [=](uint8_t* Payload) {
+            std::copy_n(Number % 2 ? "\x65\x94\x2C\x80\x80" : "\x65\xC1\x80\x80\x80", 5, Payload - 1);
+        })(Frame);
+}
+
+struct Tape_Beginning
+{
+    const char* Name;
+    Dv_Frame_Change Change;
+    bool Is_Told_At_Once = true; ///< the first frames are enough to describe the tape
+    const char* Start = "=36000000\n";
+    const char* Text = "";
+};
+
+const Tape_Beginning Beginnings[] = {
+    {"a lost sound source pack", In(0, 1, Packs_Change(3, 0x50, 5, [](uint8_t* Payload) { Payload[-1] = 0xFF; }))},
+    {"one of ones", In(0, 1, Packs_Change(3, 0x50, 5, Ones_Write))},
+    {"a timecode without hours", In(0, 1, Packs_Change(1, 0x13, 1, [](uint8_t* Payload) { Payload[3] = 0xFF; }))},
+    {"one that is no number", In(0, 1, Packs_Change(1, 0x13, 1, [](uint8_t* Payload) { Payload[2] = 0x9C; }))},
+    {"one control pack of ones", In(3, 4, Packs_Change(2, 0x61, All_Blocks, Ones_Write))},
+    {"headers of ones", In(0, 4, Headers_Lose)},
+    {"no VAUX packs", In(0, 45, &Dv_Frame::Vaux_Lose)},
+    {"no packs at all", In(0, 4, Packs_Lose), false, "=36000160\n"},
+    {"an older recording of another system", In(0, 4, Older_Recording), false},
+    {"captions that begin late", Captions_Add, false, "=36000000\n", "Text 0 Format=EIA-608\n"},
+    {"a letterboxed picture", In(0, 50, Packs_Change(2, 0x61, All_Blocks, [](uint8_t* Payload) { Payload[1] |= 1; }))},
+};
+
+/// What the packs tell.
+std::string Description_Of(const std::string& Fields)
+{
+    std::istringstream Lines(Fields);
+    std::string Found;
+    for (std::string Line; std::getline(Lines, Line);)
+        for (const char* Name : {" Recorded_Date=", "Video 0 Format_Commercial=", " Width=", " Height=", " Standard=",
+                 " FrameRate=", " FrameCount=", " FrameCount_Speed=", " ScanType=", " DisplayAspectRatio=",
+                 " Colorimetry=", " Delay=", " SamplingRate=", " Resolution=", "Text 0 Format="})
+            if (Line.find(Name) != std::string::npos)
+                Found += Line + "\n";
+    return Found;
+}
+
+template<class Parser_Type>
+void Beginnings_Expect_Outvoted(const std::function<std::string(const Dv_Frame_Change&)>& File_Make)
+{
+    for (const char16_t* const Frames_On : {u"0", u"1"})
+    {
+        const auto Description = [&](const Dv_Frame_Change& Spoil) {
+            return Description_Of(Dv_Analysis<Parser_Type>(File_Make(Spoil), {65536}, Frames_On).Fields);
+        };
+        const std::string Sound = Description({});
+        for (const Tape_Beginning& Tape : Beginnings)
+        {
+            if (!Tape.Is_Told_At_Once && *Frames_On == u'0')
+                continue;
+            std::string Expected = Sound + Tape.Text;
+            for (size_t Pos = 0; (Pos = Expected.find("=36000000\n", Pos)) != std::string::npos; Pos++)
+                Expected.replace(Pos, 10, Tape.Start);
+            EXPECT_EQ(Description(Tape.Change), Expected)
+                << Tape.Name << (*Frames_On == u'0' ? ", described only" : "");
+        }
+    }
+}
+}
+
+TEST(Tape_Beginnings, Are_Outvoted_By_The_Other_Frames)
+{
+    const auto Tape_Make = [](const Dv_Frame_Change& Spoil) {
+        return Dv_Stream_Make({.Recording = true}, Described_Frames, Spoil);
+    };
+    Beginnings_Expect_Outvoted<File_DvDif>(Tape_Make);
+    Beginnings_Expect_Outvoted<File_Mpeg4>([](const Dv_Frame_Change& Spoil) {
+        std::vector<std::string> Frames;
+        Dv_Stream_Make({.Recording = true}, Described_Frames, [&](size_t Number, Dv_Frame& Frame) {
+            if (Spoil)
+                Spoil(Number, Frame);
+            Frames.push_back(Frame.Bytes);
+        });
+        return Mov_File(Frames).Bytes(Mov_File::Layout::Header_Last);
+    });
+
+    // So do the times of ranges.
+    const auto Second = Dv_Stream_Make({.Recording = true, .Timecode = {12, 0, 0, 0, false}}, 5);
+    const auto Fields = Dv_Analysis<File_DvDif>(Tape_Make(In(0, 4, Older_Recording)) + Second).Fields;
+    EXPECT_NE(Fields.find("&00:00:02.000\t12:00:00:00"), std::string::npos) << Fields;
 }
