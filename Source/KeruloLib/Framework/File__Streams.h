@@ -60,8 +60,8 @@ public:
 
     /// Moves every stream of a child into new streams of this parser. The last one of these, or none.
     Stream_Place Subparser_Streams_Merge(File__Streams* Child);
-    /// Moves one stream of a child into one of this parser. The frame size, aspect ratio and frame rate that the
-    /// container knew stay, and the child's go to the "_Original" fields.
+    /// Moves one stream of a child into one of this parser. The duration, frame size, aspect ratio and frame rate that
+    /// the container knew stay, and the child's go to the "_Original" fields where there are any.
     bool Subparser_Stream_Merge(
         File__Streams* Child, Stream_Place Place, size_t Child_Pos = 0, Field_Write Write = Field_Write::Replace);
 

@@ -103,7 +103,10 @@ void File__Streams::Subparser_Field_Merge(
         return;
     if (Field.Index < Library_Settings::Field_Count(Field.Kind))
     {
-        if (Write == Field_Write::Replace || Stream_Field_Get(Pos, Field).empty())
+        // The stream itself goes by its timecodes, or by what its parser was given of it.
+        const bool Is_Duration =
+            Field.Kind != Stream_Kind::General && Field == Generic_Field_Index(Field.Kind, Generic_Field::Duration);
+        if ((Write == Field_Write::Replace && !Is_Duration) || Stream_Field_Get(Pos, Field).empty())
             Stream_Field_Set(Pos, Field, Value, Field_Write::Replace);
         return;
     }

@@ -436,8 +436,11 @@ void File_Gxf::Track_Finish(size_t Id)
         Place = {Stream_Kind::Video, Stream_Count_Query(Stream_Kind::Video) - 1};
         if (First_Field && Last_Field && Fields_Per_Frame && *Last_Field > *First_Field &&
             Stream_Field_Get(Place.Pos, Video_FrameCount).empty())
+        {
             Stream_Field_Set(
                 Place.Pos, Video_FrameCount, (*Last_Field - *First_Field) / (*Fields_Per_Frame == 2 ? 2 : 1));
+            Stream_Field_Erase(Place.Pos, Video_Duration); // that of its timecodes
+        }
         Dv_Length_Set(*this, Place.Pos, Track.Parser.get());
     }
     if (!Place)

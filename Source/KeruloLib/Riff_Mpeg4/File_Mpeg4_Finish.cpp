@@ -80,10 +80,7 @@ void File_Mpeg4::Stream_Merge(File__Analyze* Parser, Stream_Place Place)
 {
     const auto [Kind, Pos] = Place;
     const auto Delay = Kind == Stream_Kind::Video ? Stream_Field_Get(Pos, Video_Delay) : Text_String();
-    const auto Duration = Stream_Field_Get(Place, Generic_Field::Duration);
     Subparser_Stream_Merge(Parser, Place);
-    if (!Duration.empty() && Library_Settings::Get().ParseSpeed_Read() < 1)
-        Stream_Field_Set(Place, Generic_Field::Duration, Duration, Replace); // the parser saw the first samples only
     if (Kind == Stream_Kind::Audio)
         Audio_Resolution_Tidy(*this, Pos);
     if (Kind != Stream_Kind::Video)

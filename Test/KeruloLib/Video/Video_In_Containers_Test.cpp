@@ -87,6 +87,32 @@ TEST(Video_In_Containers, Is_Described_As_Alone)
     }
 }
 
+/// Two clips were joined, whose timecodes are hours apart.
+TEST(Video_In_Containers, Lasts_As_Long_As_The_Container_Tells)
+{
+    const Temporary_Folder Folder;
+    const auto Stream = Folder.Root / "Stream.m2v";
+    for (const auto* const Hour : {"01", "05"})
+        std::ofstream(Stream, std::ios::binary | std::ios::app)
+            << Media_Read("-f lavfi -i testsrc2=size=720x576:rate=25 -t 1 -gop_timecode "s + Hour + ":00:00:00", "m2v");
+    for (const auto& [Name, Extension] :
+        {std::pair(u"Mpeg4", "mov"), {u"Riff", "avi"}, {u"Gxf", "gxf"}, {u"Mxf", "mxf"}})
+    {
+        const auto File = Folder.Root / ("Stream."s + Extension);
+        const auto Command =
+            "ffmpeg -nostdin -v error -r 25 -i '" + Stream.native() + "' -c copy '" + File.native() + "'";
+        ASSERT_EQ(std::system(Command.c_str()), 0);
+        for (const bool Reads_All : {false, true})
+        {
+            const auto Parser = std::ranges::find(Parser_Rows(), std::u16string_view(Name), &Parser_Row::Name)->Make();
+            EXPECT_EQ(Lines_Of(Feed(*Parser, File_Read(File), {.Piece = 65536, .Reads_All = Reads_All}),
+                          {"Duration", "FrameCount"}),
+                "Duration=2000\nFrameCount=50\n")
+                << Extension;
+        }
+    }
+}
+
 TEST(Video_In_Containers, Captions_Name_Their_Video)
 {
     // A pair of characters before each picture; the first one begins the text.
