@@ -168,6 +168,8 @@ void File_Flv::Span_Data_Read()
         return;
     }
     End_Seek = End_Step::Last_Size;
+    Video.Times.Jump();
+    Audio.Times.Jump();
     Parse_Jump(Input_Size - Size_Size);
 }
 
@@ -201,12 +203,7 @@ void File_Flv::Tag_Time_Keep()
     auto& Stream = Is_Video ? Video : Audio;
     if (!Stream.First_Timestamp)
         Stream.First_Timestamp = Tag_Timestamp;
-    if (!First_Timestamp)
-        First_Timestamp = Tag_Timestamp;
-    if (Tag_Timestamp < Last_Timestamp || (Tag_Timestamp == Last_Timestamp && !Is_Video))
-        return;
-    Last_Timestamp = Tag_Timestamp;
-    Last_Is_Video = Is_Video;
+    Stream.Times.Add(Tag_Timestamp);
 }
 
 // ---- Video
@@ -457,27 +454,27 @@ void File_Flv::Streams_Conclude()
     Video_Bit_Rate_Set();
 }
 
+/// A track whose end wasn't read lasts as long as the file.
 void File_Flv::Duration_Conclude()
 {
-    uint64_t Duration = 0;
-    if (!Is_End_Lost && First_Timestamp && Last_Timestamp > *First_Timestamp)
-    {
-        Duration = Last_Timestamp - *First_Timestamp;
-        const double Frame_Rate = Last_Is_Video && Stream_Count_Query(Stream_Kind::Video)
-                                      ? Stream_Field_Get(0, Video_FrameRate).Float64_Parse()
-                                      : 0;
-        if (Frame_Rate >= 1)
-            Duration += static_cast<uint64_t>(1000 / Frame_Rate);
-    }
-    else if (Meta_Duration >= 1 && Meta_Duration < 1e15)
-        Duration = static_cast<uint64_t>(Meta_Duration);
-    if (!Duration)
-        return;
-    Stream_Field_Set(0, General_Duration, Duration, Field_Write::Replace);
     if (Stream_Count_Query(Stream_Kind::Video))
-        Stream_Field_Set(0, Video_Duration, Duration, Field_Write::Replace);
-    if (Stream_Count_Query(Stream_Kind::Audio))
-        Stream_Field_Set(0, Audio_Duration, Duration, Field_Write::Replace);
+        if (const double Rate = Stream_Field_Get(0, Video_FrameRate).Float64_Parse(); Rate >= 1)
+            Video.Times.Frame_Length = 1000 / Rate;
+    double Duration =
+        std::max(Video.Times.End(), Audio.Times.End()) - std::min(Video.Times.Begin(), Audio.Times.Begin());
+    const bool Is_Told = Is_End_Lost || !(Duration > 0);
+    if (Is_Told)
+        Duration = Meta_Duration < 1e15 ? Meta_Duration : 0;
+    if (Duration < 1)
+        return;
+    Stream_Field_Set(0, General_Duration, Text_String::Number_Make(Duration, 0), Field_Write::Replace);
+    for (const auto& [Stream, Field] : {std::pair(&Video, Field_Ref(Video_Duration)), {&Audio, Audio_Duration}})
+    {
+        const double Length = Is_Told ? 0 : Stream->Times.Length();
+        if (Stream_Count_Query(Field.Kind))
+            Stream_Field_Set(
+                0, Field, Text_String::Number_Make(Length > 0 ? Length : Duration, 0), Field_Write::Replace);
+    }
 }
 
 /// The metadata tell what the encoder aimed at. What the file has for the video is what the sound leaves.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Container/Track_Times.h"
 #include "KeruloLib/Framework/File__Analyze.h"
 
 #include <array>
@@ -35,6 +36,7 @@ private:
         bool Wanted = false; ///< something of it is still to be described
         size_t Tags_Read = 0;
         std::optional<uint32_t> First_Timestamp;
+        Track_Times Times;
     };
 
     bool Tag_Is_Read() const;
@@ -70,9 +72,6 @@ private:
     std::vector<uint32_t> Video_Timestamps;
     uint32_t Tag_Timestamp = 0;
     std::optional<uint32_t> First_Shown_After; ///< its time the first picture of H.264
-    std::optional<uint32_t> First_Timestamp;
-    uint32_t Last_Timestamp = 0;
-    bool Last_Is_Video = false;
     enum class End_Step : uint8_t
     {
         None,

@@ -9,6 +9,7 @@ namespace
 constexpr size_t Chapters_Limit = 10000;
 constexpr size_t Editions_Limit = 100;
 constexpr size_t Attachments_Limit = 1000;
+constexpr size_t Lengths_Limit = 1000;
 
 /// IDs stand in the file with the bit that marks their length, which isn't part of the code.
 constexpr uint64_t Id(uint64_t Written)
@@ -17,6 +18,7 @@ constexpr uint64_t Id(uint64_t Written)
 }
 constexpr uint64_t Ebml = Id(0x1A45DFA3);
 constexpr uint64_t Segment = Id(0x18538067);
+constexpr uint64_t Tags = 0x1254C367;
 
 /// All ones, or 0.
 bool Size_Is_Unwritten(uint64_t Size)
@@ -30,7 +32,8 @@ const Element_Table<File_Mk> File_Mk::Elements = {
     {Segment, &File_Mk::Segment_Begin,
         {
             {Id(0x114D9B74), nullptr, // SeekHead
-                {{Id(0x4DBB), nullptr, {{Id(0x53AC), &File_Mk::Seek_Position_Read}}}}},
+                {{Id(0x4DBB), nullptr,
+                    {{Id(0x53AB), &File_Mk::Seek_Id_Read}, {Id(0x53AC), &File_Mk::Seek_Position_Read}}}}},
             {Id(0xEC), &File_Mk::Void_Begin, Element_Wait::Header},
             {Id(0x1549A966), nullptr, // Info
                 {
@@ -93,6 +96,13 @@ const Element_Table<File_Mk> File_Mk::Elements = {
                         {Id(0x467E), &File_Mk::Attachment_Description_Read},
                         {Id(0x4660), &File_Mk::Attachment_Type_Read},
                         {Id(0x465C), &File_Mk::Attachment_Data_Read, Element_Wait::Header},
+                    }}}},
+            {Id(Tags), nullptr,
+                {{Id(0x7373), &File_Mk::Tag_Begin,
+                    {
+                        {Id(0x63C0), nullptr, {{Id(0x63C5), &File_Mk::Tag_Track_Read}}},
+                        {Id(0x67C8), nullptr,
+                            {{Id(0x45A3), &File_Mk::Tag_Name_Read}, {Id(0x4487), &File_Mk::Tag_Text_Read}}},
                     }}}},
             {Cluster, &File_Mk::Cluster_Begin, Element_Wait::Header},
             // The elements of a cluster.
@@ -215,11 +225,19 @@ void File_Mk::Void_Begin()
         Completeness.Last_Expect();
 }
 
+void File_Mk::Seek_Id_Read()
+{
+    Seek_Id = Integer_Read();
+}
+
 /// Others write one without positions.
 void File_Mk::Seek_Position_Read()
 {
-    if (Integer_Read() == Unknown)
+    const auto Position = Integer_Read();
+    if (Position == Unknown)
         Completeness.Last_Expect();
+    else if (Seek_Id == Tags && Position < Input_Size)
+        Tags_Position = Segment_Data + Position;
 }
 
 /// The header before it may be damaged.
@@ -333,4 +351,38 @@ void File_Mk::Attachment_Data_Read()
 {
     if (!Attachments.empty() && Attachments.back().Description.empty())
         Attachments.back().Description = u"Yes";
+}
+
+// ---- Tags, of which only the lengths of the tracks are read
+
+void File_Mk::Tag_Begin()
+{
+    Tag_Track = 0;
+    Tag_Name.clear();
+}
+
+void File_Mk::Tag_Track_Read()
+{
+    Tag_Track = Integer_Read();
+}
+
+void File_Mk::Tag_Name_Read()
+{
+    Tag_Name = Text_Read();
+}
+
+void File_Mk::Tag_Text_Read()
+{
+    if (const auto Told = Lengths_Told.find(Tag_Track); Told != Lengths_Told.end() && Tag_Name == u"_STATISTICS_TAGS")
+        Told->second.Is_End = false; // their writer measures from the first frame
+    if (Tag_Name != u"DURATION" || !Tag_Track || Lengths_Told.size() >= Lengths_Limit)
+        return;
+    Text_List Parts; // "01:02:03.456789012"
+    Parts.Delimiter = u":";
+    Parts.Text_Split(Text_Read());
+    double Seconds = 0;
+    for (const auto& Part : Parts)
+        Seconds = Seconds * 60 + Part.Float64_Parse();
+    if (Seconds > 0)
+        Lengths_Told[Tag_Track] = {Seconds * 1000};
 }

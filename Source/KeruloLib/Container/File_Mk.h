@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Container/Track_Times.h"
 #include "KeruloLib/Framework/Element_Table.h"
 #include "KeruloLib/Framework/Lost_Frames.h"
 
@@ -22,6 +23,7 @@ protected:
     void Span_Header_Read() override;
     void Span_Data_Read() override;
     void Streams_Conclude() override;
+    bool Saved_Position_Wanted() override;
 
 private:
     static const Element_Table<File_Mk> Elements;
@@ -54,7 +56,9 @@ private:
         std::unique_ptr<File__Analyze> Parser;
         Stream_Kind Kind = Stream_Kind::None;
         size_t Pos = 0;
+        uint64_t Uid = 0;
         uint64_t Block_Count = 0;
+        Track_Times Frame_Times;
         std::optional<int64_t> Time_First; ///< of its blocks, in units of the time scale
         std::vector<int64_t> Times;
         uint32_t Bytes_Per_Second = 0;
@@ -126,6 +130,7 @@ private:
     void Segment_Begin();
     void End_Tell(uint64_t Code, uint64_t Size);
     void Void_Begin();
+    void Seek_Id_Read();
     void Seek_Position_Read();
     void Format_Accept();
     void Time_Scale_Read();
@@ -144,6 +149,12 @@ private:
     void Attachment_Type_Read();
     void Attachment_Description_Read();
     void Attachment_Data_Read();
+
+    // Tags
+    void Tag_Begin();
+    void Tag_Track_Read();
+    void Tag_Name_Read();
+    void Tag_Text_Read();
 
     // Tracks
     void Track_Begin();
@@ -164,6 +175,8 @@ private:
     void Frame_Feed(Mk_Track& Track, size_t Size);
     void Codec_Search(uint64_t Number);
     void Tracks_Waiting_Update();
+    bool Lengths_Known() const;
+    void Lengths_Seek();
 
     // Damaged tapes
 
@@ -202,6 +215,7 @@ private:
 
     // The end
     void Track_Conclude(Mk_Track& Track);
+    void Duration_Set(const Mk_Track& Track);
     void Pcm_Bit_Rate_Set(size_t Pos);
     void Frame_Rate_Test(Mk_Track& Track);
     void Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate);
@@ -218,6 +232,17 @@ private:
         bool Is_Picture = true; ///< unless its type says otherwise
     };
     std::vector<Attachment> Attachments;
+    /// What the tags of a track tell of its length.
+    struct Told_Length
+    {
+        double Milliseconds = 0;
+        bool Is_End = true; ///< counted from the beginning of the file
+    };
+    std::map<uint64_t, Told_Length> Lengths_Told; ///< by the unique IDs of the tracks
+    uint64_t Tag_Track = 0;
+    Text_String Tag_Name;
+    uint64_t Seek_Id = 0;
+    uint64_t Tags_Position = 0;
     uint64_t Segment_Data = 0;       ///< where its first element begins
     uint64_t Time_Scale = 1'000'000; ///< nanoseconds of a unit
     double Segment_Duration = 0;

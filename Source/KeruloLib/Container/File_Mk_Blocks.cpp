@@ -10,6 +10,7 @@ namespace
 {
 constexpr uint64_t Blocks_Fed = 300;      ///< of a track whose parser never has enough
 constexpr uint64_t Blocks_Examined = 100; ///< for a tape whose entry was lost
+constexpr uint8_t Lacing_Flags = 6;       ///< among the flags of a block
 constexpr size_t Times_Kept = 41;
 constexpr size_t Stripped_Header_Maximum = 1024; ///< no codec's frames begin with as many bytes that never change
 }
@@ -48,7 +49,33 @@ void File_Mk::Tracks_Waiting_Update()
     Is_Tape_Possible =
         Is_Entry_Lost || std::ranges::any_of(Tracks, [](const auto& Row) { return Is_Tape(Row.second); });
     if (!Is_Entry_Lost && std::ranges::none_of(Tracks, Is_Waiting))
+        Lengths_Seek();
+}
+
+/// Whether tags tell how long each track is.
+bool File_Mk::Lengths_Known() const
+{
+    return std::ranges::all_of(Tracks, [this](const auto& Row) {
+        return Row.second.Kind == Stream_Kind::Text || Lengths_Told.contains(Row.second.Uid);
+    });
+}
+
+/// Once everything else is known. The tags may stand behind the blocks; without them the last blocks tell it.
+void File_Mk::Lengths_Seek()
+{
+    if (!Lengths_Known() && Tags_Position > Span_Position())
+    {
+        Span_Stack_Save();
+        Parse_Jump(std::exchange(Tags_Position, 0));
+    }
+    else if (!Saved_Position_Wanted())
         Parse_Finish();
+}
+
+/// Whether the file is read on up to its last blocks.
+bool File_Mk::Saved_Position_Wanted()
+{
+    return !Lengths_Known() && Library_Settings::Get().ParseSpeed_Read() >= 1;
 }
 
 void File_Mk::Cluster_Time_Read()
@@ -68,10 +95,15 @@ void File_Mk::Block_Read()
     const auto Found = Tracks.find(Number);
     if (Found == Tracks.end())
     {
+        Buffer_Skip_Rest();
         Tracks_Waiting_Update();
         return;
     }
     auto& Track = Found->second;
+    const double Begin = Milliseconds(static_cast<double>(Time));
+    Track.Frame_Times.Add(Begin);
+    if (Flags & Lacing_Flags && Span_Left()) // the number of the frames behind the first one
+        Track.Frame_Times.Add(Begin + Buffer_Peek_Int8() * Track.Frame_Times.Frame_Length);
     if (!Track.Block_Count++)
         Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), &Mk_Track::Pos);
     if (!Track.Searching_Payload && !Track.Searching_Times && !Track.Searching_Time_First && !Track.Searching_Codec)
@@ -84,9 +116,9 @@ void File_Mk::Block_Read()
         Track.Times.push_back(Time);
         Track.Searching_Times = Track.Times.size() < Times_Kept;
     }
-    Track.Time = Milliseconds(static_cast<double>(Time));
+    Track.Time = Begin;
     if (Track.Searching_Payload)
-        for (const size_t Size : Lace_Sizes_Read(Flags >> 1 & 3))
+        for (const size_t Size : Lace_Sizes_Read((Flags & Lacing_Flags) >> 1))
             if (Track.Searching_Payload)
                 Frame_Feed(Track, Size);
     Buffer_Skip_Rest();

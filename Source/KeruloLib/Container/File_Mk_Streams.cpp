@@ -34,9 +34,10 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
     const auto Duration_Field = Generic_Field_Index(Track.Kind, Generic_Field::Duration);
     const auto Codec_Field = Generic_Field_Index(Track.Kind, Generic_Field::Codec);
     Text_String Bit_Rate;
+    Duration_Set(Track);
     if (Track.Parser)
     {
-        const Text_String Duration = Stream_Field_Get(Track.Pos, Duration_Field);
+        const bool Is_Length_Known = !Stream_Field_Get(Track.Pos, Duration_Field).empty();
         const Text_String Codec = Stream_Field_Get(Track.Pos, Codec_Field);
         const bool Is_Taped = Is_Tape(Track);
         if (Is_Taped)
@@ -59,10 +60,8 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
                 Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate_Nominal);
         }
         Subparser_Stream_Merge(Track.Parser.get(), {Track.Kind, Track.Pos});
-        if (Duration_Field.Kind != Stream_Kind::None) // the parser has seen but a few frames
+        if (!Is_Length_Known) // the parser has seen but a few frames
             Stream_Field_Erase(Track.Pos, Duration_Field);
-        if (!Duration.empty())
-            Stream_Field_Set(Track.Pos, Duration_Field, Duration, Field_Write::Replace);
         if (Track.Kind == Stream_Kind::Video && !Codec.empty())
             Stream_Field_Set(Track.Pos, Codec_Field, Codec, Field_Write::Replace);
         // The segment lasts as long as its longest track, which tells of a tape when its end is lost. Its last block
@@ -97,6 +96,22 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
     }
     if (Track.Time_First && Time_Scale)
         Delay_Set(Track, Bit_Rate);
+}
+
+/// A track of unknown length lasts as long as the file, and so does one that was cut short, as far as the header knows.
+void File_Mk::Duration_Set(const Mk_Track& Track)
+{
+    if (Track.Kind == Stream_Kind::Text)
+        return;
+    const double Longest = Milliseconds(Segment_Duration);
+    double Length = 0;
+    if (const auto Told = Lengths_Told.find(Track.Uid); Told != Lengths_Told.end())
+        Length = Told->second.Milliseconds -
+                 (Told->second.Is_End ? Milliseconds(static_cast<double>(Track.Time_First.value_or(0))) : 0);
+    else if (Library_Settings::Get().ParseSpeed_Read() >= 1 && !(Longest > 0 && Completeness.Is_Cut(Input_Size)))
+        Length = Longest > 0 ? std::min(Track.Frame_Times.Length(), Longest) : Track.Frame_Times.Length();
+    if (Length > 0)
+        Stream_Field_Set({Track.Kind, Track.Pos}, Generic_Field::Duration, Text_String::Number_Make(Length, 0));
 }
 
 /// Matroska doesn't tell it, but it follows from the rest. For ADPCM many writers get it wrong.

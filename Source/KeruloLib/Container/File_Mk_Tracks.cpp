@@ -52,6 +52,8 @@ void File_Mk::Track_Complete()
     auto& Track = Tracks[Entry.Number];
     Track.Kind = Kind;
     Track.Pos = Stream_Create(Kind).Pos;
+    Track.Uid = Entry.Uid;
+    Track.Frame_Times.Frame_Length = static_cast<double>(Entry.Default_Duration) / 1e6;
     Track.Compression = Entry.Compression;
     Track.Stripped_Header = std::move(Entry.Stripped_Header);
 

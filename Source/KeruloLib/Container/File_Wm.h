@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeruloLib/Container/Track_Times.h"
 #include "KeruloLib/Framework/Element_Table.h"
 
 #include <map>
@@ -41,6 +42,7 @@ private:
         std::optional<uint64_t> Delay;  ///< in milliseconds
         std::vector<uint64_t> Extension_Systems;
 
+        Track_Times Times;                  ///< of its objects
         std::optional<uint32_t> Time_First; ///< of presentation, in milliseconds
         uint64_t Packet_Last = 0;           ///< that held something of it
         uint32_t Last_Time = 0;             ///< while the frame rate is examined
@@ -65,6 +67,7 @@ private:
     void Languages_Read();
     void Codecs_Read();
     void Stream_Conclude(Stream& Concluded);
+    void Duration_Conclude(Stream& Concluded);
     void Frame_Rate_Conclude(const Stream& Concluded);
     void Parser_Conclude(Stream& Concluded);
     double Tape_Last_Begin(const Stream& Tape) const;
@@ -88,7 +91,7 @@ private:
 
     // Packets
     static bool Is_Read_Through(const Stream& Owner);
-    static bool Is_Wanted(const Stream& Owner);
+    bool Is_Wanted(const Stream& Owner) const;
     void Data_Read();
     void Packet_Read();
     bool Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t Padding);

@@ -21,10 +21,12 @@ bool File_Wm::Is_Read_Through(const Stream& Owner)
 }
 
 /// Whether its payloads still tell something: what the codec is, or the frame rate.
-bool File_Wm::Is_Wanted(const Stream& Owner)
+bool File_Wm::Is_Wanted(const Stream& Owner) const
 {
+    if (Packets_Done > Packets_Examined || Is_Read_Through(Owner))
+        return Is_Read_Through(Owner);
     if (Owner.Kind == Stream_Kind::Video)
-        return Owner.Steps < Steps_Examined || Is_Read_Through(Owner);
+        return Owner.Steps < Steps_Examined;
     return Owner.Parser && !Owner.Parser->Is_Finished();
 }
 
@@ -96,9 +98,9 @@ void File_Wm::Packet_Read()
             return; // the next one stands where it should
         }
 
-    const bool Is_Enough = Packets_Done >= Packets_Examined;
-    if (std::ranges::none_of(
-            Streams, [&](const auto& Row) { return Is_Enough ? Is_Read_Through(Row.second) : Is_Wanted(Row.second); }))
+    // The last packets tell how long each stream is.
+    if (Library_Settings::Get().ParseSpeed_Read() < 1 &&
+        std::ranges::none_of(Streams, [this](const auto& Row) { return Is_Wanted(Row.second); }))
         Parse_Jump(Span_End_At(1));
 }
 
@@ -128,6 +130,8 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
             Payload_Extensions_Read(*Owner, Extensions_Size);
         else
             Buffer_Skip_Bytes(Extensions_Size);
+        if (Owner && !Offset)
+            Owner->Times.Add(Time);
         if (Owner && Owner->Kind == Stream_Kind::Video)
         {
             Payload_Time_Keep(*Owner, Time);
@@ -135,7 +139,11 @@ bool File_Wm::Payload_Read(uint8_t Property_Flags, uint8_t Length_Type, uint32_t
         }
     }
     else
+    {
         Buffer_Skip_Bytes(Replicated_Size);
+        if (Owner && Replicated_Size == 1)
+            Owner->Times.Add(Offset); // which is that of the first of several objects
+    }
 
     const size_t Left = Span_Left() - std::min<size_t>(Span_Left(), Padding);
     size_t Size = Left;

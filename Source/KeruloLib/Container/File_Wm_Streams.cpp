@@ -247,6 +247,7 @@ void File_Wm::Stream_Conclude(Stream& Concluded)
             Set(u"CodecID_Description", Name);
             Set(u"Codec_Description", Name);
         }
+    Duration_Conclude(Concluded);
     if (Kind == Stream_Kind::Video)
         Frame_Rate_Conclude(Concluded);
     if (Concluded.Bit_Rate)
@@ -268,6 +269,19 @@ void File_Wm::Stream_Conclude(Stream& Concluded)
     }
     Set(u"Delay", Concluded.Delay ? Text_String::Number_Make(*Concluded.Delay) : Text_String());
     Set(u"Delay_Settings", u"");
+}
+
+/// A stream whose end wasn't read lasts as long as the file, and so does one that was cut short, if its header knows.
+void File_Wm::Duration_Conclude(Stream& Concluded)
+{
+    const auto& Known = Stream_Field_Get(0, General_Duration);
+    Concluded.Times.Frame_Length = static_cast<double>(Concluded.Frame_Duration) / 10000;
+    const bool Is_Read =
+        Library_Settings::Get().ParseSpeed_Read() >= 1 && (Known.empty() || !Completeness.Is_Cut(Input_Size));
+    const double Length = Is_Read ? Concluded.Times.Length() : 0;
+    const bool Is_Shorter = Length > 0 && (Known.empty() || Length < Known.Float64_Parse());
+    Stream_Field_Set({Concluded.Kind, Concluded.Pos}, Generic_Field::Duration,
+        Is_Shorter ? Text_String::Number_Make(Length, 0) : Known, Replace);
 }
 
 /// By the steps between the times of presentation, which count whole milliseconds.

@@ -108,7 +108,7 @@ TEST(File_Flv, Goes_To_The_Last_Tags_When_The_Streams_Are_Known)
         // What ends an H.264 stream has no time of its own.
         Lines_Expect(Found(Screen_Video("") + Tag(8, 9000, "\x5F speech") + Tag(9, 20000, "\x17\2\0\0\0"s)),
             {"General 0 Duration=9000"});
-        Lines_Expect(Found(Sound), {"General 0 Duration=2000"});
+        Lines_Expect(Found(Sound), {"General 0 Duration=2020"});
     }
 }
 

@@ -110,6 +110,29 @@ TEST(File_Mk, Keeps_The_Start_That_A_Tape_Tells)
         {"Video 0 Delay=0", "Video 0 Delay_Original=36000000"});
 }
 
+/// Their writers count from the first frame, or from the beginning of the file.
+TEST(File_Mk, Finds_The_Length_Of_A_Track_In_The_Tags_Behind_It)
+{
+    constexpr uint32_t Tags = 0x1254C367;
+    const auto Tag = [](const std::string& Name, const std::string& Text) {
+        return Mkv_Element(0x67C8, Mkv_Element(0x45A3, Name) + Mkv_Element(0x4487, Text));
+    };
+    const auto Duration = Tag("DURATION", "00:01:01.500000000");
+    for (const auto& [Values, Expected] : {std::pair(Duration, "Video 0 Duration=60500"),
+             {Duration + Tag("_STATISTICS_TAGS", "DURATION"), "Video 0 Duration=61500"}})
+    {
+        const auto Blocks_And_Tracks = Mkv_Element(Tracks, Video_Entry()) + Mkv_Element(Cluster, Blocks(0, 40));
+        const auto Seek = [](uint64_t Position) {
+            return Mkv_Element(
+                0x114D9B74, Mkv_Element(0x4DBB, Mkv_Number(0x53AB, Tags) + Mkv_Number(0x53AC, Position)));
+        };
+        const auto Behind =
+            Mkv_Element(Tags, Mkv_Element(0x7373, Mkv_Element(0x63C0, Mkv_Number(0x63C5, 77)) + Values));
+        const auto File = Mkv_File(Seek(Seek(0).size() + Blocks_And_Tracks.size()) + Blocks_And_Tracks + Behind);
+        Lines_Expect(Feed_Every_Way<File_Mk>(File), {Expected, "Video 0 FrameRate=25.000"});
+    }
+}
+
 /// Of a QuickTime file's codecs, those without a name in Matroska come with the description they had there.
 TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
 {

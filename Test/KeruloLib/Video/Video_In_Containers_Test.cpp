@@ -96,7 +96,7 @@ TEST(Video_In_Containers, Lasts_As_Long_As_The_Container_Tells)
         std::ofstream(Stream, std::ios::binary | std::ios::app)
             << Media_Read("-f lavfi -i testsrc2=size=720x576:rate=25 -t 1 -gop_timecode "s + Hour + ":00:00:00", "m2v");
     for (const auto& [Name, Extension] :
-        {std::pair(u"Mpeg4", "mov"), {u"Riff", "avi"}, {u"Gxf", "gxf"}, {u"Mxf", "mxf"}})
+        {std::pair(u"Mpeg4", "mov"), {u"Riff", "avi"}, {u"Wm", "asf"}, {u"Gxf", "gxf"}, {u"Mxf", "mxf"}})
     {
         const auto File = Folder.Root / ("Stream."s + Extension);
         const auto Command =
@@ -110,6 +110,22 @@ TEST(Video_In_Containers, Lasts_As_Long_As_The_Container_Tells)
                 "Duration=2000\nFrameCount=50\n")
                 << Extension;
         }
+    }
+}
+
+TEST(Video_In_Containers, Each_Track_Has_Its_Own_Length)
+{
+    for (const auto& [Name, Extension, Options] :
+        {std::tuple(u"Mk", "mkv", ""), {u"Mk", "mkv", "-live 1"}, {u"Flv", "flv", ""}, {u"Wm", "asf", ""}})
+    {
+        const auto File = Media_Read("-f lavfi -i testsrc2=size=64x48:rate=25:duration=2 "
+                                     "-f lavfi -i aevalsrc=0:s=44100:d=3 -c:v flv -c:a pcm_s16le "s +
+                                         Options,
+            Extension);
+        const auto Parser = std::ranges::find(Parser_Rows(), std::u16string_view(Name), &Parser_Row::Name)->Make();
+        const auto Found = Feed(*Parser, File, {.Piece = 65536, .Reads_All = true});
+        const auto Lines = Lines_Of(Found, {"Duration", "FrameCount"});
+        EXPECT_TRUE(Lines.starts_with("Duration=2000\nFrameCount=50\nDuration=30")) << Extension << Options << Lines;
     }
 }
 

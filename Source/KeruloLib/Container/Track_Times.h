@@ -1,0 +1,44 @@
+#pragma once
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+/// When the frames of a track begin tells how long it is, unless it has a single one. All times are in milliseconds.
+class Track_Times
+{
+public:
+    double Frame_Length = 0; ///< where it is known; else the last frame lasts as long as the shortest one
+
+    /// Frames come in the order in which they are decoded.
+    void Add(double Time)
+    {
+        const double Step = Time - std::exchange(Latest, Time);
+        if (Step > 0)
+            Step_Shortest = std::min(Step_Shortest, Step);
+        First = std::min(First, Time);
+        Last = std::max(Last, Time);
+    }
+    /// The frames up to the next one are passed over.
+    void Jump() { Latest = Last = -Infinity; }
+
+    double Begin() const { return First; }
+    /// Before everything else when it isn't known.
+    double End() const
+    {
+        if (Last <= First)
+            return -Infinity;
+        return Last + (Frame_Length > 0 ? Frame_Length : Step_Shortest < Pause ? Step_Shortest : 0);
+    }
+    /// 0 when it isn't known.
+    double Length() const { return std::max(End() - First, 0.0); }
+
+private:
+    static constexpr double Infinity = std::numeric_limits<double>::infinity();
+    static constexpr double Pause = 1000; ///< or longer, when all steps are
+
+    double First = Infinity;
+    double Latest = -Infinity;
+    double Last = -Infinity;
+    double Step_Shortest = Infinity;
+};
