@@ -7,6 +7,7 @@ namespace
 constexpr auto Replace = Field_Write::Replace;
 constexpr uint64_t Tail_Size = 16384; ///< is read for the end of the last frame
 constexpr uint64_t Delay_Bytes_Minimum = 10;
+constexpr uint64_t Silence_Maximum = 4000; ///< frames, which last for more than a minute
 
 // By version (2.5, reserved, 2, 1), layer (reserved, III, II, I) and index.
 constexpr uint16_t Sampling_Rates[4][4] = {{11025, 12000, 8000}, {}, {22050, 24000, 16000}, {44100, 48000, 32000}};
@@ -140,6 +141,10 @@ void File_Mpega::Span_Data_Read()
 
     Last_Frame_End = std::min(Frame_End(), Audio_Data_End());
     const double Seconds = static_cast<double>(Header.Samples()) / Header.Sampling_Rate();
+    // Films begin with silence, which has the lowest bit rate where that is a variable one.
+    const bool Is_Silence = Header.Layer == Layer_3 && Header.Bit_Rate_Index == 1 && !Bit_Rates_Differ;
+    if (Is_Subparser && Is_Silence && Frames_Total < Silence_Maximum)
+        Frame_Count_Limit = std::max(Frame_Count_Limit, Frames_In_Sync + 2);
     if (!Frame_Count(Frame_Count_Limit / 4, Is_Stream_Header ? 0 : Seconds))
         return;
     if (Is_Subparser)

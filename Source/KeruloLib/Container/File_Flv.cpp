@@ -375,7 +375,7 @@ void File_Flv::Audio_Tag()
     if (!Audio.Wanted || !Span_Left())
         return;
     const auto Header = Buffer_Read_Int8();
-    if (++Audio.Tags_Read >= Tags_Examined)
+    if (++Audio.Tags_Read >= Tags_Examined && Library_Settings::Get().ParseSpeed_Read() < 1)
     {
         Audio.Wanted = false;
         return;

@@ -218,6 +218,7 @@ void File_Mk::Frame_Feed(Mk_Track& Track, size_t Size)
         Subparser_Feed_Bytes(&Parser, Size);
     if (Is_Taped && Size)
         Track.Covered = Track.Time += Parser.Frame_Seconds() * 1000;
-    Track.Searching_Payload =
-        Parser.Is_All_Wanted() || !(Parser.Is_Filled() || Parser.Is_Finished() || Track.Block_Count >= Blocks_Fed);
+    const bool Is_Enough = Track.Block_Count >= Blocks_Fed &&
+                           (Track.Kind != Stream_Kind::Audio || Library_Settings::Get().ParseSpeed_Read() < 1);
+    Track.Searching_Payload = Parser.Is_All_Wanted() || !(Parser.Is_Filled() || Parser.Is_Finished() || Is_Enough);
 }

@@ -68,10 +68,17 @@ void File_Riff::Stream_Header_Read()
     if (Scale && Rate)
     {
         Stream.Frame_Rate = static_cast<float>(Rate) / static_cast<float>(Scale);
-        // Some writers leave a length that has nothing to do with the file.
+        // Some writers leave a length that has nothing to do with the file. That of the first part of a long one is all
+        // that the movie header knows, so the length of the video counts too.
         const double Duration = Length * 1000.0 * Scale / Rate;
-        const double Expected = Avih_Frame_Rate > 0 ? Avih_Total_Frames / Avih_Frame_Rate * 1000 : Duration;
-        if (Avih_Total_Frames && (Avih_Frame_Rate <= 0 || (Duration > 0.9 * Expected && Duration < 1.1 * Expected)))
+        const auto Fits = [Duration](double Frames, double Frame_Rate) {
+            const double Expected = Frames * 1000 / Frame_Rate;
+            return Frame_Rate > 0 && Duration > 0.9 * Expected && Duration < 1.1 * Expected;
+        };
+        const bool Fits_Other = std::ranges::any_of(Stream_Records, [&](const auto& Other) {
+            return &Other != &Stream && Other.Kind == Stream_Kind::Video && Fits(Other.Length, Other.Frame_Rate);
+        });
+        if (Avih_Total_Frames && (Avih_Frame_Rate <= 0 || Fits(Avih_Total_Frames, Avih_Frame_Rate) || Fits_Other))
             Stream.Duration = static_cast<uint64_t>(Duration + 0.5);
     }
 

@@ -73,6 +73,21 @@ TEST(Audio_In_Containers, Aac_Beside_Its_Configuration)
         }
 }
 
+/// Films do, and the first frames of a variable rate are all of the lowest one.
+TEST(Audio_In_Containers, Begins_With_Silence)
+{
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"1");
+    for (const auto* Container : {"avi", "mkv", "mp4", "flv"})
+    {
+        const auto Found = Description(Media_Make("-f lavfi -i testsrc2=size=64x64:rate=25:duration=12 -f lavfi -i "
+                                                  "'aevalsrc=if(lt(t\\,10)\\,0\\,random(0)):s=44100:d=12' "
+                                                  "-c:v libx264 -preset ultrafast -c:a libmp3lame -q:a 4",
+            Container));
+        EXPECT_NE(Found.find("BitRate_Mode=VBR\n"), std::string::npos) << Container << "\n" << Found;
+    }
+    Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
+}
+
 /// Its byte rate in the header of the stream is that of something else.
 TEST(Audio_In_Containers, Adpcm_Beside_Video)
 {

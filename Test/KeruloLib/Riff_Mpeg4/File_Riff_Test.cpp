@@ -157,6 +157,15 @@ TEST(File_Riff, Tags)
         Lines_Expect(Found, {"General 0 Copyright=First", "General 0 EncodedBy=A / B"});
 }
 
+/// Where a file has several parts, the movie header counts the frames of the first one.
+TEST(File_Riff, Sound_Lasts_As_Long_As_The_Video)
+{
+    auto Input = Media_Read("-f lavfi -i testsrc2=s=64x48:r=25:d=3 -f lavfi -i sine=d=3 -c:a libmp3lame -q:a 4", "avi");
+    const auto Whole = Lines_Of(Feed_Every_Way<File_Riff>(Input), {"Duration"});
+    Input.replace(Input.find("avih") + 24, 4, Number_LE(20, 4));
+    EXPECT_EQ(Lines_Of(Feed_Every_Way<File_Riff>(Input), {"Duration"}), Whole);
+}
+
 TEST(File_Riff, Subtitles)
 {
     std::string Text;
