@@ -100,6 +100,7 @@ void File_Mk::Block_Read()
         return;
     }
     auto& Track = Found->second;
+    Span_Code = Number; // which names what is demultiplexed
     const double Begin = Milliseconds(static_cast<double>(Time));
     Track.Frame_Times.Add(Begin);
     if (Flags & Lacing_Flags && Span_Left()) // the number of the frames behind the first one
@@ -200,7 +201,6 @@ void File_Mk::Frame_Feed(Mk_Track& Track, size_t Size)
         Track.Searching_Payload = false;
         return;
     }
-    Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Size);
     auto& Parser = *Track.Parser;
     const bool Is_Taped = Is_Tape(Track);
     if (Is_Taped)
@@ -212,10 +212,14 @@ void File_Mk::Frame_Feed(Mk_Track& Track, size_t Size)
         auto Frame = Track.Stripped_Header;
         const auto Rest = Buffer_Read_Span(Size);
         Frame.insert(Frame.end(), Rest.begin(), Rest.end());
+        Demux_Send(Frame.data(), Frame.size());
         Subparser_Feed_Buffer(&Parser, Frame.data(), Frame.size());
     }
     else
+    {
+        Demux_Send(Buffer_Data + Buffer_Cursor + Span_Offset, Size);
         Subparser_Feed_Bytes(&Parser, Size);
+    }
     if (Is_Taped && Size)
         Track.Covered = Track.Time += Parser.Frame_Seconds() * 1000;
     const bool Is_Enough = Track.Block_Count >= Blocks_Fed &&

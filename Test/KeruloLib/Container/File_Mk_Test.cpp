@@ -1,8 +1,10 @@
 #include "KeruloLib/Container/File_Mk.h"
 
+#include "KeruloLib/Driver/Kerulo_Internal.h"
 #include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
 #include "Support/Mkv_File.h"
+#include "Support/Temporary_Folder.h"
 
 #include <sstream>
 
@@ -90,6 +92,28 @@ TEST(File_Mk, Gives_Frames_To_The_Codec_As_They_Were_Laced)
     // Sizes that the block can't hold.
     for (const auto& Input : {Laced(1, std::string(20, '\xFF') + "\1\1"s), Laced(3, "\x42\xFE\x80"s)})
         Lines_Expect(Feed_Every_Way<File_Mk>(Input), {"Audio 0 Format=AC-3"});
+}
+
+TEST(File_Mk, Demultiplexes_Each_Track_With_The_Bytes_That_Were_Left_Out)
+{
+    std::string Entries;
+    std::string Frames;
+    for (const char Number : {1, 2})
+    {
+        Entries += Mkv_Element(Track_Entry,
+            Mkv_Number(0xD7, Number) + Mkv_Number(0x83, 2) + Mkv_Element(0x86, "A_AC3") +
+                Mkv_Element(0x6D80,
+                    Mkv_Element(0x6240, Mkv_Element(0x5034, Mkv_Number(0x4254, 3) + Mkv_Element(0x4255, "ab")))));
+        Frames += Mkv_Element(0xA3, static_cast<char>(0x80 | Number) + "\0\0\x80 frame "s + std::to_string(Number));
+    }
+    const Temporary_Folder Folder;
+    std::ofstream(Folder.Root / "x.mka", std::ios::binary)
+        << Mkv_File(Mkv_Element(Tracks, Entries) + Mkv_Element(Cluster, Frames));
+    Library_Settings::Get().Setting_Apply(u"demux", u"1");
+    Kerulo_Internal().Analysis_Start(Folder.Path("x.mka"));
+    Library_Settings::Get().Setting_Apply(u"demux", u"");
+    EXPECT_EQ(File_Read(Folder.Root / "x.mka.1.raw"), "ab frame 1");
+    EXPECT_EQ(File_Read(Folder.Root / "x.mka.2.raw"), "ab frame 2");
 }
 
 /// The duration of the file is that of the longest track.
