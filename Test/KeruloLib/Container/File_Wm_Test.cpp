@@ -244,17 +244,19 @@ TEST(File_Wm, Analyses_Dv)
 
 TEST(File_Wm, Describes_Codecs_Like_Their_Own_Files)
 {
-    const auto Found = [](const std::string& Codecs) {
+    const auto Found = [](const std::string& Codecs, const char* Tag = nullptr) {
         const auto Path =
             Media_Make("-f lavfi -i testsrc=s=320x240:r=25:d=2,format=yuvj420p -f lavfi -i sine=d=2 " + Codecs, "asf");
-        std::ostringstream Content;
-        Content << std::ifstream(Path, std::ios::binary).rdbuf();
+        auto Content = File_Read(Path);
+        if (Tag)
+            Content.replace(Content.find("mpg2"), 4, Tag);
         File_Wm Parser;
-        return Feed(Parser, Content.str());
+        return Feed(Parser, Content);
     };
-    Lines_Expect(Found("-c:v mpeg2video -pix_fmt yuv420p -c:a ac3"),
-        {"Video 0 Format=MPEG Video", "Video 0 Format_Profile=Main@Main", "Video 0 FrameRate=25.000",
-            "Audio 0 Format=AC-3", "Audio 0 ChannelPositions=Front: C"});
+    for (const auto* const Tag : {"mpg2", "YMPG"})
+        Lines_Expect(Found("-c:v mpeg2video -pix_fmt yuv420p -c:a ac3", Tag),
+            {"Video 0 Format=MPEG Video", "Video 0 Format_Profile=Main@Main", "Video 0 FrameRate=25.000",
+                "Audio 0 Format=AC-3", "Audio 0 ChannelPositions=Front: C"});
     Lines_Expect(Found("-c:v mjpeg -c:a pcm_s16le"),
         {"Video 0 Format=M-JPEG", "Video 0 FrameRate=25.000", "Audio 0 Format_Settings_Sign=Signed"});
 }
