@@ -1,31 +1,47 @@
 #include "KeruloLib/Mpeg/Clock_Sum.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
 {
-constexpr uint64_t Step_Maximum = 10;       ///< seconds between two readings that follow each other
-constexpr uint64_t Gap_Maximum = 16 * 3600; ///< seconds: what is longer went back
+// In seconds.
+constexpr int64_t Lead_Maximum = 10;        ///< of a step before the clock of the file
+constexpr int64_t Still_Lead_Maximum = 60;  ///< of still pictures (ISO/IEC 13818-1)
+constexpr uint64_t Gap_Maximum = 16 * 3600; ///< what is longer went back
 }
 
-void Clock_Sum::Reading_Add(uint64_t Time)
+void Clock_Sum::Reading_Add(uint64_t Time, std::optional<uint64_t> File_Time)
 {
     if (!Time_First)
+    {
         Time_First = Time_Last = Time;
+        File_Time_Last = File_Time;
+        return;
+    }
+    const auto One_Second = static_cast<int64_t>(Second);
     const uint64_t Ahead = Time >= Time_Last ? Time - Time_Last : Time + Range - Time_Last;
-    const uint64_t Back = Time_Last >= Time ? Time_Last - Time : 0;
+    const auto Step = static_cast<int64_t>(Ahead <= Range / 2 ? Ahead : Ahead - Range);
+    const int64_t Passed =
+        File_Time && File_Time_Last ? static_cast<int64_t>(*File_Time) - static_cast<int64_t>(*File_Time_Last) : 0;
+    const bool Is_Still = File_Time && Step_Last.value_or(Step) > Lead_Maximum * One_Second;
+    const int64_t Step_Maximum = Passed + (Is_Still ? Still_Lead_Maximum : Lead_Maximum) * One_Second;
     Time_Last = Time;
+    File_Time_Last = File_Time;
     if (std::exchange(Is_Behind_Gap, false))
     {
         Is_Lost |= Ahead > Gap_Maximum * Second;
         Sum += static_cast<int64_t>(Ahead);
     }
-    else if (Ahead <= Step_Maximum * Second)
-        Sum += static_cast<int64_t>(Step_Last = Ahead);
-    else if (Back && Back <= Second / 2)
-        Sum -= static_cast<int64_t>(Back); // pictures in the order of their transmission
+    else if (Step < -One_Second / 2 || Step > Step_Maximum)
+        // Set anew: the last reading lasts as long as the one before, or as the clock of the file tells.
+        Sum += Passed > One_Second ? Passed : std::min(Step_Last.value_or(0), One_Second);
     else
-        Sum += static_cast<int64_t>(Step_Last); // set anew: the last reading lasts as long as the one before
+    {
+        Sum += Step;
+        if (Step >= 0) // others are pictures in the order of their transmission
+            Step_Last = Step;
+    }
 }
 
 std::optional<uint64_t> Clock_Sum::Elapsed() const

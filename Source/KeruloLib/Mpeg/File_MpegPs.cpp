@@ -71,6 +71,8 @@ void File_MpegPs::Input_Jumped()
     Timestamp_Start_Wanted = false;
     Ids_Wanted.reset(System_Header);
     Payload_Left = 0;
+    Pack_Clock.Gap_Mark();
+    File_Time.reset();
     for (auto* const Records : {&Streams, &Private1_Streams, &Extension_Streams})
         for (auto& [Id, Record] : *Records)
         {
@@ -266,10 +268,11 @@ void File_MpegPs::Span_Data_Read()
 void File_MpegPs::Pack_Header_Read()
 {
     Bits_Attach();
-    const auto Clock_Read = [this] {
+    uint64_t Time = 0;
+    const auto Clock_Read = [&] {
         for (const size_t Size : {3, 15, 15})
         {
-            Bits_Skip(Size);
+            Time = Time << Size | Bits_Read_U16(Size);
             Bits_Expect_One();
         }
     };
@@ -303,6 +306,7 @@ void File_MpegPs::Pack_Header_Read()
     if (!Span_Is_Healthy())
         return;
     Pes_Form = Form;
+    Pack_Time = Time;
     Mux_Rate = Rate;
     Span_Length_Set(Span_Offset);
 }
@@ -319,6 +323,8 @@ void File_MpegPs::Pack_Read()
         for (size_t Id = Audio_First; Id <= Video_Last; Id++)
             Ids_Wanted.set(Id);
     }
+    Pack_Clock.Reading_Add(Pack_Time);
+    File_Time = Pack_Clock.Elapsed();
     Scan_Window = std::clamp(uint64_t{Mux_Rate} * 100, Scan_Window_Minimum, Scan_Window_Maximum); // two seconds
 }
 

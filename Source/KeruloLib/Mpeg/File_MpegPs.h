@@ -40,6 +40,7 @@ public:
     bool Timestamp_Start_Wanted = true;          ///< false after a jump: what comes isn't the beginning
     std::shared_ptr<Mvc_Block_Queue> Mvc_Shared; ///< only where the payloads are sent to the host
     bool Copy_Allowed = true;                    ///< of its video, to the host
+    std::optional<uint64_t> File_Time;           ///< how long the clock of the file ran, at 90 kHz
 
     bool Timestamp_Seen = false; ///< a packet had one
     /// Whether more payload would tell nothing new.
@@ -201,6 +202,9 @@ private:
     size_t Bytes_Left_Over = 0;   ///< of a packet that lacks its end
     std::vector<Es_Record*> Receivers;
     Stream_Class Receiver_Class = Class_Video;
+
+    uint64_t Pack_Time = 0; ///< system_clock_reference of the last pack
+    Clock_Sum Pack_Clock = {Clock, Clock_Range};
 
     // How much of a long file to read when not all of it is wanted.
     uint32_t Mux_Rate = 0;                          ///< in units of 50 bytes a second

@@ -447,7 +447,7 @@ void File_MpegPs::Times_Record(Es_Record& Record)
             return;
         Record.Pts_First = Pts;
     }
-    Record.Dts.Reading_Add(Dts);
+    Record.Dts.Reading_Add(Dts, File_Time);
     Record.Bytes_Of_Step = Record.Bytes_After_Last;
     Record.Frames_After_Last = 0;
     Record.Bytes_After_Last = -static_cast<int64_t>(Bytes_Before_Unit);

@@ -329,6 +329,16 @@ void File_MpegTs::Head_Close()
         Head_End = Tail_Size = Buffer_Origin + Buffer_Cursor;
 }
 
+/// How long the clock of the program ran that a PID belongs to, at 90 kHz.
+std::optional<uint64_t> File_MpegTs::Program_Time(const Ts_Pid_Record& Record)
+{
+    const auto* const Program =
+        Record.Program_Numbers.empty() ? nullptr : State->Program_Find(Record.Program_Numbers.front());
+    const auto& Clock = Program ? State->Pids[Program->Pcr_Pid].Pcr : Record.Pcr;
+    const auto Elapsed = Clock.First() ? Clock.Elapsed() : 0;
+    return Elapsed ? std::optional(*Elapsed / 300) : std::nullopt;
+}
+
 // ---- Packets
 
 void File_MpegTs::Span_Header_Read()
@@ -374,7 +384,10 @@ void File_MpegTs::Pes_Read(Ts_Pid_Record& Record)
 
     auto& Parser = *Record.Pes_Parser;
     if (Payload_Unit_Start)
+    {
         Parser.Packet_Announce();
+        Parser.File_Time = Program_Time(Record);
+    }
     Subparser_Feed_Rest(&Parser);
     const bool Is_Window = Tail_Size >= Input_Size - std::min(Head_End, Input_Size);
     if (Is_Window && !Record.Searches(Ts_Search::Timestamp_Last) && Parser.Timestamp_Seen)

@@ -43,6 +43,7 @@ private:
     template<class Function>
     uint64_t Stream_Output_Take(Function&& Take);
     void Pcr_Read(Ts_Pid_Record& Record, uint64_t Pcr);
+    std::optional<uint64_t> Program_Time(const Ts_Pid_Record& Record);
     void Head_Close();
     void Payload_Stop(Ts_Pid_Record& Record);
     void Without_Programs_Restart();

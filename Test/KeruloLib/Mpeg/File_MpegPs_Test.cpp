@@ -9,10 +9,11 @@ namespace
 {
 using namespace std::string_literals;
 
-std::string Pack(uint32_t Mux_Rate = 20000)
+std::string Pack(uint64_t Time = 0)
 {
-    return "\0\0\1\xBA"s + Bits_BE({{1, 2}, {0, 3}, {1, 1}, {0, 15}, {1, 1}, {0, 15}, {1, 1}, {0, 9}, {1, 1},
-                               {Mux_Rate, 22}, {3, 2}, {31, 5}, {0, 3}});
+    constexpr uint32_t Mux_Rate = 20000;
+    return "\0\0\1\xBA"s + Bits_BE({{1, 2}, {Time >> 30, 3}, {1, 1}, {Time >> 15 & 0x7FFF, 15}, {1, 1},
+                               {Time & 0x7FFF, 15}, {1, 1}, {0, 9}, {1, 1}, {Mux_Rate, 22}, {3, 2}, {31, 5}, {0, 3}});
 }
 
 std::string Timestamp(uint8_t Prefix, uint64_t Time)
@@ -107,6 +108,23 @@ TEST(File_MpegPs, Clock_Set_Anew)
         for (const auto Time : Times)
             Stream += Packet(0xBD, Time, Pcm());
         Lines_Expect(Feed_Every_Way<File_MpegPs>(Stream), {"Audio 0 Duration=400"});
+    }
+}
+
+TEST(File_MpegPs, Pauses_Of_Subtitles)
+{
+    // The clock goes on, or begins anew, 60 seconds after the first subtitle.
+    for (const uint64_t Behind : {60, 0, 3600})
+    {
+        std::string Stream;
+        for (const uint64_t Begin : {uint64_t{0}, Behind})
+            for (uint64_t Second = Begin; Second < Begin + 60; Second++)
+            {
+                Stream += Pack(Second * 90000);
+                if (Second == Begin || Second == Begin + 40)
+                    Stream += Packet(0xBD, Second * 90000, "\x20picture"s);
+            }
+        Lines_Expect(Feed_Every_Way<File_MpegPs>(Stream), {"Text 0 Duration=100000"});
     }
 }
 

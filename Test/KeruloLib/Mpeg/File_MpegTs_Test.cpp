@@ -88,6 +88,11 @@ public:
     {
         Unit(Pid, Bytes_BE(Pointer, 1) + Payload);
     }
+    /// A packet with nothing else than the time.
+    void Clock(uint64_t Time)
+    {
+        Bytes += "\x47\x02\0\x20\xB7\x10"s + Bytes_BE(Time << 15, 6) + std::string(Packet_Size - 12, '\xFF');
+    }
     void Program(uint8_t Stream_Type, const std::string& Descriptors = {})
     {
         Sections(0, Section(0x00, 1, Program_Entry(1, 0x100)));
@@ -133,6 +138,19 @@ TEST(File_MpegTs, Adds_Up_Recordings_In_One_File)
     const auto Packets = Recording();
     Lines_Expect(
         Feed_Every_Way<File_MpegTs>(Packets + Packets), {"General 0 Duration=3920.000000", "Video 0 Duration=4000"});
+}
+
+TEST(File_MpegTs, Knows_Still_Pictures_By_The_Clock)
+{
+    Multiplex Stream;
+    Stream.Program(0x24);
+    for (uint64_t Second = 0; Second < 60; Second++)
+    {
+        Stream.Clock(Second * 90000);
+        if (Second % 20 == 0)
+            Stream.Pes(0xE0, std::string(300, 'd'), Second * 90000);
+    }
+    Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes + Stream.Bytes), {"Video 0 Duration=120000"});
 }
 
 TEST(File_MpegTs, Describes_A_Single_Picture)
