@@ -210,7 +210,7 @@ void File_MpegPs::Unit_Durations_Keep(Es_Record& Record) const
 }
 
 /// 0 when it isn't known. What the last timestamp stands for lasts too: the frames counted since then, or else as long
-/// as its bytes do. How long a subtitle stays its bytes don't tell.
+/// as its bytes do, one step at most. How long a subtitle stays its bytes don't tell.
 uint64_t File_MpegPs::Duration_Of(const Es_Record& Record)
 {
     const auto Elapsed = Record.Dts.Elapsed();
@@ -229,7 +229,8 @@ uint64_t File_MpegPs::Duration_Of(const Es_Record& Record)
     else if (Record.Frame_Duration > 0 && (Frames > 0 || Record.Kind == Stream_Kind::Video))
         Rest = std::max(Frames, 1.0) * Record.Frame_Duration;
     else if (Record.Bytes_Of_Step > 0 && Record.Kind != Stream_Kind::Text)
-        Rest = Bytes * static_cast<double>(Record.Dts.Step()) / static_cast<double>(Record.Bytes_Of_Step);
+        Rest =
+            std::min(Bytes / static_cast<double>(Record.Bytes_Of_Step), 1.0) * static_cast<double>(Record.Dts.Step());
     return *Elapsed + static_cast<uint64_t>(std::llround(Rest));
 }
 

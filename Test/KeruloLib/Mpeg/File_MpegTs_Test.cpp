@@ -303,7 +303,7 @@ TEST(File_MpegTs, Describes_Streams_By_Their_Type)
         std::initializer_list<const char*> Lines;
         std::string Payload = "\0\0\0\1\x46\1\x50"s;
     } Cases[] = {
-        {0x24, 0xE0, {}, {"Video 0 Format=HEVC", "Video 0 ID=512", "Video 0 Delay=1000.000"}},
+        {0x24, 0xE0, {}, {"Video 0 Format=HEVC", "Video 0 ID=512", "Video 0 Delay=1000.000", "Video 0 Duration=480"}},
         {0x06, 0xBD, Descriptor(89, "eng\x10\x00\x01\x00\x01"s),
             {"Text 0 Format=DVB Subtitles", "Text 0 Language=en", "Text 0 ID=512"}},
         {0x11, 0xBD, {}, {"Audio 0 Format=AAC", "Audio 0 Channel(s)=2", "Audio 0 SamplingRate=48000"}, Latm},
@@ -315,7 +315,7 @@ TEST(File_MpegTs, Describes_Streams_By_Their_Type)
         Multiplex Stream;
         Stream.Program(Case.Stream_Type, Case.Descriptors);
         for (uint64_t Picture = 0; Picture < 12; Picture++)
-            Stream.Pes(Case.Id, Case.Payload + std::string(300, 'd'), 90000 + Picture * 3600);
+            Stream.Pes(Case.Id, Case.Payload + std::string(Picture < 11 ? 300 : 3000, 'd'), 90000 + Picture * 3600);
         Lines_Expect(Feed_Every_Way<File_MpegTs>(Stream.Bytes), Case.Lines);
     }
 }
