@@ -238,6 +238,7 @@ uint64_t File_MpegPs::Duration_Of(const Es_Record& Record)
 void File_MpegPs::Durations_Check(uint64_t Longest)
 {
     uint64_t Rates = 0;
+    uint64_t Audio_Rates = 0; ///< of video a maximum is told, and still pictures are far below
     for (const auto& [Kind, Rate, Nominal] :
         {std::tuple<Stream_Kind, Field_Ref, Field_Ref>{Stream_Kind::Video, Video_BitRate, Video_BitRate_Nominal},
             {Stream_Kind::Audio, Audio_BitRate, Audio_BitRate_Nominal}})
@@ -249,12 +250,13 @@ void File_MpegPs::Durations_Check(uint64_t Longest)
             if (!Value)
                 return;
             Rates += Value;
+            if (Kind == Stream_Kind::Audio)
+                Audio_Rates += Value;
         }
     if (!Rates || !Longest || Input_Size == Unknown)
         return;
     const double Overall = static_cast<double>(Input_Size) * 8 * Clock / static_cast<double>(Longest);
-    const auto Sum = static_cast<double>(Rates);
-    if (Overall < Sum * 3 && Overall > Sum / 20)
+    if (Overall < static_cast<double>(Rates) * 3 && Overall > static_cast<double>(Audio_Rates) / 20)
         return;
     for (const auto Kind : {Stream_Kind::General, Stream_Kind::Video, Stream_Kind::Audio, Stream_Kind::Text})
         for (size_t Pos = 0; Pos < Stream_Count_Query(Kind); Pos++)

@@ -63,6 +63,11 @@ TEST(File_MpegPs, Real_Files)
         Fields("-bf 2 -c:v mpeg4 -an -f vob", "mpg"), {"Video 0 Format=MPEG-4 Visual", "Video 0 Duration=2000"});
     Lines_Expect(Fields("-bf 2 -c:v libx264 -an -f vob", "mpg"),
         {"Video 0 Format=AVC", "Video 0 Duration=2000", "Video 0 FrameCount=50"});
+    // A still picture takes next to nothing of the rate that the stream may have.
+    Lines_Expect(Feed_Every_Way<File_MpegPs>(Media_Read("-f lavfi -i color=s=176x144:r=25:d=4 -c:v mpeg2video "
+                                                        "-b:v 9000k -maxrate 9000k -bufsize 1835k",
+                     "vob")),
+        {"Video 0 Duration=4000"});
 }
 
 TEST(File_MpegPs, A_Single_Picture)
