@@ -52,12 +52,19 @@ constexpr Media_Row Media_Types[] = {
     {25, Stream_Kind::Video, u"DV"},
 };
 constexpr uint8_t Ancillary_Data = 21;
+constexpr std::array<double, 9> Frame_Rates = {0, 60, 60000 / 1001.0, 50, 30, 30000 / 1001.0, 25, 24, 24000 / 1001.0};
 
 const Media_Row* Media_Find(uint8_t Type)
 {
     const auto* const Found = std::ranges::find(Media_Types, Type, &Media_Row::Type);
     return Found != std::end(Media_Types) ? Found : nullptr;
 }
+}
+
+bool File_Gxf::Holds_Dv(const Gxf_Track& Track)
+{
+    const auto* const Row = Media_Find(Track.Media_Type);
+    return Row && Row->Format == u"DV";
 }
 
 File_Gxf::File_Gxf()
@@ -174,6 +181,7 @@ void File_Gxf::Span_Data_Read()
     {
     case End_Of_Stream:
         Completeness.Last_Meet();
+        Broken_Field.reset();
         Parse_Finish();
         break;
     case Map:
@@ -181,6 +189,7 @@ void File_Gxf::Span_Data_Read()
         break;
     case Media:
         Media_Packet_Read();
+        Rest_Pass_Over();
         break;
     default:
         break;
@@ -191,10 +200,30 @@ void File_Gxf::Sampling_Checkpoint()
 {
     const auto Is_All_Wanted = [](const Gxf_Track& Track) { return Track.Parser && Track.Parser->Is_All_Wanted(); };
     if (Buffer_Origin + Buffer_Length >= Byte_Limit && std::ranges::none_of(Tracks, Is_All_Wanted))
-    {
-        Completeness.Rest_Ignore();
-        Parse_Finish();
-    }
+        Rest_Ignore();
+}
+
+void File_Gxf::Rest_Ignore()
+{
+    Completeness.Rest_Ignore();
+    Broken_Field.reset();
+    Parse_Finish();
+}
+
+/// The map tells how long all tracks are: but for a tape, only whether the file has its end is left to know.
+void File_Gxf::Rest_Pass_Over()
+{
+    constexpr uint64_t End_Size = 4 * 1024 * 1024; ///< has a picture in it
+    const auto Is_Wanted = [](const Gxf_Track& Track) {
+        return Holds_Dv(Track) || (Track.Kind == Stream_Kind::Video && Track.Parser && !Track.Parser->Is_Filled());
+    };
+    const uint64_t Position = Span_Position();
+    if (!Has_Map || Has_Unlisted || Position < Byte_Limit || Input_Size == Unknown ||
+        Input_Size - std::min(Position, Input_Size) <= End_Size || std::ranges::any_of(Tracks, Is_Wanted))
+        return;
+    for (auto& Track : Tracks)
+        Track.Fed = false;
+    Parse_Jump(Input_Size - End_Size);
 }
 
 // ---- The map
@@ -252,6 +281,8 @@ void File_Gxf::Track_Description_Read()
         const Span_Narrow Value(*this, std::min(Value_Size, Span_Left()));
         if (Tag == 0x4C)
             Track.Name = Buffer_Read_Text_Local(Span_Left());
+        else if (Tag == 0x50 && Value_Size == 4 && Track.Kind == Stream_Kind::Video)
+            Frame_Rate_Code = Buffer_Read_Int32BE();
         else if (Tag == 0x52 && Value_Size == 4 && Track.Kind == Stream_Kind::Video)
             Fields_Per_Frame = Buffer_Read_Int32BE();
     }
@@ -308,6 +339,9 @@ void File_Gxf::Media_Packet_Read()
         Track.Media_Type = Type;
         Track_Parser_Make(Id);
     }
+    Has_Unlisted |= Track.Media_Type == Type_None;
+    if (Track.Kind == Stream_Kind::Video)
+        Broken_Field = Field + Frame_Fields();
     if (!Span_Is_Healthy() || !Track.Fed)
         return;
     if (Track.Parser->Frame_Seconds() > 0)
@@ -327,10 +361,7 @@ void File_Gxf::Media_Packet_Read()
         return;
     Track.Fed = false;
     if (std::ranges::none_of(Tracks, &Gxf_Track::Fed))
-    {
-        Completeness.Rest_Ignore();
-        Parse_Finish();
-    }
+        Rest_Ignore();
 }
 
 /// The track that the packet belongs to, Track_Count when that is unknown. Damage may have taken the number it tells;
@@ -346,10 +377,12 @@ size_t File_Gxf::Packet_Track(size_t Id_Told) const
         return Id_Told;
     if (const auto Owner = std::ranges::find_if(Tracks, Is_Frame); Owner != std::end(Tracks))
         return static_cast<size_t>(Owner - std::begin(Tracks));
+    if (!Is_Tape(Told))
+        return Id_Told;
     // The file may end in the first blocks of a frame.
     const bool Is_Dv = Data.size() < DvDif_Blocks_Follow_Size ? Data.size() >= DvDif_System::Block_Size
                                                               : DvDif_Blocks_Find(Data) < Data.size();
-    const bool Is_Sound = Is_Tape(Told) && !Is_Dv_Frame_Size(Data.size()) && !Is_Dv;
+    const bool Is_Sound = !Is_Dv_Frame_Size(Data.size()) && !Is_Dv;
     return Is_Sound ? Track_Count : Id_Told;
 }
 
@@ -372,11 +405,16 @@ void File_Gxf::Lost_Frames_Feed(Gxf_Track& Track, int64_t Fields)
 
 void File_Gxf::Streams_Conclude()
 {
+    if (Last_Field && Broken_Field && std::ranges::none_of(Tracks, Holds_Dv))
+        Last_Field = std::min(*Last_Field, *Broken_Field);
     Names_Join();
     for (size_t Id = 0; Id < Track_Count; Id++)
         Track_Finish(Id);
     if (!Stream_Count_Query(Stream_Kind::Video))
+    {
+        Sound_Length_Set();
         return;
+    }
     if (!Has_Map)
     {
         // Nothing is left that tells how many frames there were.
@@ -463,6 +501,17 @@ Stream_Place File_Gxf::Sound_Describe(const Gxf_Track& Track)
         Stream_Field_Set(Audio_Channel_s_, Track.Channels);
     Stream_Field_Set(Audio_BitRate, uint64_t{Row.Bit_Rate} * Track.Channels);
     return Place;
+}
+
+/// Beside a picture that nobody reads. The map counts its fields.
+void File_Gxf::Sound_Length_Set()
+{
+    const double Rate = Frame_Rate_Code < Frame_Rates.size() ? Frame_Rates[Frame_Rate_Code] * Frame_Fields() : 0;
+    if (!First_Field || !Last_Field || *Last_Field <= *First_Field || Rate <= 0)
+        return;
+    const double Milliseconds = (*Last_Field - *First_Field) * 1000 / Rate;
+    for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Audio); Pos++)
+        Stream_Field_Set(Pos, Audio_Duration, Text_String::Number_Make(Milliseconds, 0));
 }
 
 /// The last so many Text streams are captions that the ancillary data held.

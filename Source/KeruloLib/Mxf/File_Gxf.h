@@ -51,6 +51,9 @@ private:
     void Track_Description_Read();
     void Track_Parser_Make(size_t Id);
     void Media_Packet_Read();
+    static bool Holds_Dv(const Gxf_Track& Track);
+    void Rest_Ignore();
+    void Rest_Pass_Over();
     bool Packet_Seek();
     uint32_t Frame_Fields() const { return Fields_Per_Frame == 1 ? 1 : 2; }
     size_t Packet_Track(size_t Id_Told) const;
@@ -58,6 +61,7 @@ private:
     void Names_Join();
     void Track_Finish(size_t Id);
     Stream_Place Sound_Describe(const Gxf_Track& Track);
+    void Sound_Length_Set();
     void Captions_Describe(size_t Count);
 
     uint64_t Packet_Size = 0; ///< of the current one
@@ -65,12 +69,15 @@ private:
     Lost_Frames Lost;
     uint64_t Lost_Size = 0; ///< since the last frame
     bool Has_Map = false;
+    bool Has_Unlisted = false; ///< a track that no map has described yet
     Ancillary_Payload_Queue Caption_Queue;
     Ancillary_Payload_Queue AfdBar_Queue;
     std::array<Gxf_Track, Track_Count> Tracks;
     std::optional<uint32_t> First_Field;
     std::optional<uint32_t> Last_Field;
+    std::optional<uint32_t> Broken_Field; ///< behind the last picture, as long as the file has no end
     std::optional<uint32_t> Fields_Per_Frame;
+    uint32_t Frame_Rate_Code = 0;
     uint8_t Ancillary_Track = 255; ///< none
     uint64_t Byte_Limit = 16 * 1024 * 1024;
 };

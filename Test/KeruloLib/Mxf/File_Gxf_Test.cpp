@@ -18,7 +18,9 @@ std::string Packet(uint8_t Type, const std::string& Data)
 
 std::string Track(uint8_t Type, uint8_t Id, const std::string& Name)
 {
-    const auto Tags = "\x4C"s + Bytes_BE(Name.size(), 1) + Name + "\x52\4"s + Bytes_BE(2, 4);
+    constexpr uint32_t Rate_25 = 6;
+    const auto Tags =
+        "\x4C"s + Bytes_BE(Name.size(), 1) + Name + "\x50\4"s + Bytes_BE(Rate_25, 4) + "\x52\4"s + Bytes_BE(2, 4);
     return Bytes_BE(Type | 0x80, 1) + Bytes_BE(Id | 0xC0, 1) + Bytes_BE(Tags.size(), 2) + Tags;
 }
 
@@ -41,6 +43,36 @@ TEST(File_Gxf, Joins_The_Channels_Of_One_Sound)
     // Sizes that the packet can't hold.
     Lines_Expect(Feed_Every_Way<File_Gxf>(Map(Tracks, 60000) + Packet(0, "")), {"Audio 0 Title=Clip"});
     EXPECT_EQ(Feed_Every_Way<File_Gxf>(Packet(0xBC, "alone")), "");
+}
+
+/// The title is another one for who reads the middle of the file.
+TEST(File_Gxf, Reads_Only_Tapes_Whole)
+{
+    constexpr uint8_t Jpeg = 4;
+    constexpr uint8_t Dv = 14;
+    const struct
+    {
+        uint8_t Type;
+        bool Has_End;
+        std::initializer_list<const char*> Lines;
+    } Cases[] = {
+        {Jpeg, true, {"General 0 Title=Title", "Audio 0 Duration=1200"}},
+        {Jpeg, false, {"General 0 Title=Title", "Audio 0 Duration=960", "General 0 Read_Failure=Parts"}},
+        {Dv, true, {"General 0 Title=Other"}},
+    };
+    for (const auto& [Type, Has_End, Lines] : Cases)
+    {
+        auto Other = Map(Track(Type, 0, "Clip.M0") + Track(10, 1, "Clip.A0"), 0, 30);
+        auto Input = Other;
+        Other.replace(Other.find("Title"), 5, "Other");
+        for (size_t Frame = 0; Frame < 24; Frame++)
+            Input += (Frame == 18 ? Other : "") +
+                     Packet(0xBF, Bytes_BE(Type << 8, 2) + Bytes_BE(100 + Frame * 2, 4) + std::string(1 << 20, 'x'));
+        if (Has_End)
+            Input += Packet(0xFB, "");
+        File_Gxf Parser;
+        Lines_Expect(Feed(Parser, Input, {.Piece = 1 << 20, .Reads_All = true}), Lines);
+    }
 }
 
 /// A packet of ancillary data before each picture, with something behind the form that it holds.
