@@ -41,3 +41,11 @@ std::optional<Text_String> Charset_Decode(const std::string& Charset, std::strin
     Convert(nullptr, nullptr); // some sets keep a letter back, since an accent may follow
     return Text_String::Utf8_Make(Utf8);
 }
+
+Text_String Charset_Or_Utf8_Decode(const std::string& Charset, std::string_view Bytes)
+{
+    Bytes = Bytes.substr(0, Bytes.find('\0'));
+    const auto Text = Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
+    const bool Is_Utf8 = Text.size() < Bytes.size(); // others have a letter for each byte
+    return Is_Utf8 ? Text : Charset_Decode(Charset, Bytes).value_or(Text);
+}

@@ -1,5 +1,7 @@
 #include "KeruloLib/Misc/File_N19.h"
 
+#include "TobalLib/Charset.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -52,9 +54,13 @@ bool File_N19::File_Header_Probe()
 
 void File_N19::File_Header_Read()
 {
-    const auto Text_Read = [this](
-                               size_t Size) { return Buffer_Read_Text_Local(Size).Right_Strip(u' ').Left_Strip(u' '); };
-    Buffer_Skip_Bytes(6);
+    constexpr std::string_view Code_Pages[] = {"437", "850", "860", "863", "865"};
+    const auto Named = Buffer_Read_Bytes(3);
+    const auto Charset = "CP" + (std::ranges::count(Code_Pages, Named) ? Named : "1252");
+    const auto Text_Read = [&](size_t Size) {
+        return Charset_Or_Utf8_Decode(Charset, Buffer_Read_Bytes(Size)).Right_Strip(u' ').Left_Strip(u' ');
+    };
+    Buffer_Skip_Bytes(3);
     Frame_Rate = Buffer_Read_Int16BE() == 0x3235 ? 25 : 30; // "25"
     Buffer_Skip_Bytes(6);
     const auto Language = Buffer_Read_Text_Local(2);

@@ -251,6 +251,12 @@ Text_String Dvb_Controls_Drop(const Text_String& Text)
     }
     return Result;
 }
+
+/// ISO 6937 by the standard, but many broadcasters send Latin-1 or UTF-8.
+Text_String Dvb_Undeclared_Decode(std::string_view Bytes)
+{
+    return Dvb_Controls_Drop(Charset_Or_Utf8_Decode("ISO-8859-1", Bytes));
+}
 }
 
 std::u16string_view Mpeg_Audio_Type_Name(uint8_t Type)
@@ -354,7 +360,7 @@ Text_String Dvb_Text_Decode(std::string_view Bytes)
     const auto Byte_At = [&](size_t Pos) { return static_cast<uint8_t>(Pos < Bytes.size() ? Bytes[Pos] : 0); };
     const uint8_t Selector = Byte_At(0);
     if (Selector >= 0x20)
-        return Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
+        return Dvb_Undeclared_Decode(Bytes);
 
     const unsigned Part = Selector == 0x10 ? Byte_At(1) << 8 | Byte_At(2) : Selector + 4U;
     Bytes.remove_prefix(std::min<size_t>(Bytes.size(), Selector == 0x10 ? 3 : 1));
@@ -362,10 +368,15 @@ Text_String Dvb_Text_Decode(std::string_view Bytes)
         return Dvb_Controls_Drop(Text_String().Utf16BE_Assign_Sized(Bytes.data(), Bytes.size()));
     if (Selector == 0x15)
         return Dvb_Controls_Drop(Text_String::Utf8_Make(Bytes));
-    if ((Selector && Selector < 0x0C) || Selector == 0x10)
-        if (const auto Text = Charset_Decode("ISO-8859-" + Text_String::Number_Make(Part).Utf8_Encode(), Bytes))
-            return Dvb_Controls_Drop(*Text);
-    return Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
+
+    std::optional<Text_String> Text;
+    if (Selector == 0x12)
+        Text = Charset_Decode("EUC-KR", Bytes);
+    else if (Selector == 0x13)
+        Text = Charset_Decode("GB2312", Bytes);
+    else if ((Selector && Selector < 0x0C) || Selector == 0x10)
+        Text = Charset_Decode("ISO-8859-" + Text_String::Number_Make(Part).Utf8_Encode(), Bytes);
+    return Text ? Dvb_Controls_Drop(*Text) : Dvb_Undeclared_Decode(Bytes);
 }
 
 std::u16string_view Atsc_Service_Type_Name(uint8_t Type)

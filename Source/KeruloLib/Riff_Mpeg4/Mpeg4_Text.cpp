@@ -28,12 +28,18 @@ constexpr Code_Name Codec_Vendors[] = {
     {Element_Code("noki").Value, u"Nokia"},
 };
 
-constexpr Code_Name Classic_Languages[] = {
-    {0, u"en"},
-    {1, u"fr"},
-    {2, u"de"},
-    {6, u"es"},
-};
+/// The languages of the classic Mac OS by their numbers, as ISO 639-1 has them.
+constexpr std::u16string_view Classic_Languages[] = {u"en", u"fr", u"de", u"it", u"nl", u"sv", u"es", u"da", u"pt",
+    u"no", u"he", u"ja", u"ar", u"fi", u"el", u"is", u"mt", u"tr", u"hr", u"zh", u"ur", u"hi", u"th", u"ko", u"lt",
+    u"pl", u"hu", u"et", u"lv", u"se", u"fo", u"fa", u"ru", u"zh", u"nl", u"ga", u"sq", u"ro", u"cs", u"sk", u"sl",
+    u"yi", u"sr", u"mk", u"bg", u"uk", u"be", u"uz", u"kk", u"az", u"az", u"hy", u"ka", u"mo", u"ky", u"tg", u"tk",
+    u"mn", u"mn", u"ps", u"ku", u"ks", u"sd", u"bo", u"ne", u"sa", u"mr", u"bn", u"as", u"gu", u"pa", u"or", u"ml",
+    u"kn", u"ta", u"te", u"si", u"my", u"km", u"lo", u"vi", u"id", u"tl", u"ms", u"ms", u"am", u"ti", u"om", u"so",
+    u"sw", u"rw", u"rn", u"ny", u"mg", u"eo"};
+constexpr size_t Classic_Languages_Later = 128; ///< the number of the first of these
+constexpr std::u16string_view Classic_Languages_More[] = {u"cy", u"eu", u"ca", u"la", u"qu", u"gn", u"ay", u"tt", u"ug",
+    u"dz", u"jv", u"su", u"gl", u"af", u"br", u"iu", u"gd", u"gv", u"ga", u"to", u"el", u"kl", u"az"};
+static_assert(std::size(Classic_Languages) == 95 && std::size(Classic_Languages_More) == 23);
 
 /// The scripts of the classic Mac OS that the C library knows, by the numbers of its languages.
 constexpr struct
@@ -78,8 +84,12 @@ Text_String Language_Code_Text(uint16_t Code)
 {
     if (Code == 0x7FFF || Code == 0xFFFF)
         return {};
+    if (Code < std::size(Classic_Languages))
+        return Classic_Languages[Code];
+    if (const size_t Later = Code - Classic_Languages_Later; Later < std::size(Classic_Languages_More))
+        return Classic_Languages_More[Later];
     if (Code < 0x100)
-        return Name_Find(Classic_Languages, Code, Text_String::Number_Make(Code));
+        return Text_String::Number_Make(Code);
     Text_String Letters;
     for (const int Shift : {10, 5, 0})
         Letters += static_cast<char16_t>((Code >> Shift & 0x1F) + 0x60);
@@ -88,14 +98,10 @@ Text_String Language_Code_Text(uint16_t Code)
 
 Text_String Classic_Text_Make(std::string_view Bytes, uint16_t Language)
 {
-    Bytes = Bytes.substr(0, Bytes.find('\0'));
-    const auto Text = Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
-    const bool Is_Utf8 = Text.size() < Bytes.size(); // others have a letter for each byte
     const auto* const Script = std::ranges::find_if(Classic_Scripts,
         [=](const auto& Row) { return Language >= Row.First_Language && Language <= Row.Last_Language; });
-    if (Is_Utf8 || Script == std::end(Classic_Scripts))
-        return Text;
-    return Charset_Decode(Script->Charset, Bytes).value_or(Text);
+    return Script != std::end(Classic_Scripts) ? Charset_Or_Utf8_Decode(Script->Charset, Bytes)
+                                               : Text_String().Local_Assign_Sized(Bytes.data(), Bytes.size());
 }
 
 Text_String Date_Sec1904_Make(uint64_t Seconds)

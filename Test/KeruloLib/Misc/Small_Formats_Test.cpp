@@ -89,9 +89,11 @@ std::string Srt(const std::string& Begin, const std::string& Times, const std::s
     return Text;
 }
 
-std::string N19(const std::string& Date, const std::string& Last_Time_Out)
+std::string N19(const std::string& Date, const std::string& Last_Time_Out, const std::string& Code_Page = "850",
+    const std::string& Editor = "")
 {
     std::string Information(1024, ' ');
+    Information.replace(0, 3, Code_Page).replace(309, Editor.size(), Editor);
     Information.replace(3, 8, "STL25.01").replace(14, 2, "69").replace(16, 5, "Title").replace(230, 6, Date);
     Information.replace(251, 4, "4023").replace(274, 3, "JPN");
     const auto Subtitle = [](const std::string& Time_In, const std::string& Time_Out) {
@@ -167,6 +169,12 @@ INSTANTIATE_TEST_SUITE_P(Files, Small_Format_Files,
             {"General 0 Title=Title", "General 0 Recorded_Date=1999-12-31", "General 0 Country=jpn",
                 "Text 0 Language=ja", "Text 0 Width/String=40 characters", "Text 0 Delay=1480",
                 "Text 0 Duration=3520"}),
+        Case<File_N19>("N19_In_Code_Page_850", N19("991231", "\0\0\5\0"s, "850", "F\x81r J\x84ger"),
+            {"General 0 DistributedBy=F\u00FCr J\u00E4ger"}),
+        Case<File_N19>(
+            "N19_In_Utf8", N19("991231", "\0\0\5\0"s, "850", "F\u00FCr"), {"General 0 DistributedBy=F\u00FCr"}),
+        Case<File_N19>(
+            "N19_Without_Code_Page", N19("991231", "\0\0\5\0"s, "   ", "F\xFCr"), {"General 0 DistributedBy=F\u00FCr"}),
         Case<File_N19>("N19_Without_Date", N19("      ", "\0\0\5\0"s), {"General 0 Format=N19"})),
     [](const auto& Info) { return std::string(Info.param.Name); });
 

@@ -78,7 +78,9 @@ TEST(Dvb_Text, Is_Decoded_By_Its_Character_Table)
         {"\x03\xC5\xD1\xD4\xAE"sv, u"\u0395\u03A1\u03A4\uFFFD"},    // Greek, and a byte that it leaves undefined
         {"\x05\x86\xC4\x87\x8A\x41"sv, u"\u00C4 A"},                // emphasised, and a line end
         {"\x11\x04\x1F\x00\x31"sv, u"\u041F1"}, {"\x15\xC4\x8D"sv, u"\u010D"}, {"\x10\x00"sv, u""},
-        {"\x13Text"sv, u"Text"}, // a table that isn't known
+        {"\x86ZDF\x87"sv, u"ZDF"}, {"M\xFCnchen\0"sv, u"M\u00FCnchen"}, {"\u010CT"sv, u"\u010CT"},
+        {"\x13\xD6\xD0\xB9\xFA"sv, u"\u4E2D\u56FD"}, {"\x12\xC7\xD1"sv, u"\uD55C"},
+        {"\x14Text"sv, u"Text"}, // a table that isn't known
     };
     for (const auto& [Bytes, Expected] : Cases)
         EXPECT_EQ(Dvb_Text_Decode(Bytes), Expected);
