@@ -4,6 +4,7 @@
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Sample_Map.h"
 
 #include <optional>
+#include <set>
 
 /// QuickTime movies and the files of the ISO base media family (ISO/IEC 14496-12): MPEG-4, 3GPP, Motion JPEG 2000.
 ///
@@ -249,11 +250,14 @@ private:
     void Meta_Data_Read();
     bool Meta_Binary_Read(uint32_t Type, uint32_t Code);
     Text_String Meta_Value_Read(uint32_t Type, uint32_t Code);
-    void Meta_Key_Value_Set(const Text_String& Key, const Text_String& Value);
-    void General_Field_Set(const Text_String& Name, const Text_String& Value);
+    Text_String Meta_Integer_Read(bool Is_Signed);
+    Text_String Meta_Real_Read();
+    void Meta_Key_Value_Set(const Text_String& Key, const Text_String& Value, Field_Write Write);
+    void General_Field_Set(const Text_String& Name, const Text_String& Value, Field_Write Write = Field_Write::Replace);
 
     uint32_t Meta_Handler = 0; ///< how the items are named
     Text_String Meta_Item_Name;
+    std::set<std::pair<uint32_t, Text_String>> Meta_Items; ///< of the list that have a value, by their code and name
     std::vector<Text_String> Meta_Keys;
 
     // ---- User data

@@ -72,8 +72,12 @@ void File_Mpeg4::Track_Merge(const Track_Record& Track)
         return;
     }
     Stream_Merge(Parser, Track.Target);
-    if (Track.Target.Kind == Stream_Kind::Video)
-        Muxed_Streams_Merge(*this, *Parser, Track.Target.Pos);
+    if (Track.Target.Kind != Stream_Kind::Video)
+        return;
+    // When a tape was recorded stands on it; a tag may tell when it was copied.
+    if (const auto& Date = Parser->Stream_Field_Get(0, General_Recorded_Date); !Date.empty() && !Track.Target.Pos)
+        Stream_Field_Set(General_Recorded_Date, Date, Replace);
+    Muxed_Streams_Merge(*this, *Parser, Track.Target.Pos);
 }
 
 void File_Mpeg4::Stream_Merge(File__Analyze* Parser, Stream_Place Place)

@@ -1,6 +1,8 @@
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Tag/Picture_Role.h"
 
+#include <cmath>
+
 namespace
 {
 constexpr auto Replace = Field_Write::Replace;
@@ -40,6 +42,7 @@ void File_Mpeg4::Meta_Start()
         if (Buffer_Read_Int32BE() >> 24)
             return Span_Skip();
     Meta_Handler = Span_Code_At(2) == Element_Code("udta").Value ? Handler_User : 0;
+    Meta_Items.clear();
 }
 
 void File_Mpeg4::Meta_Handler_Read()
@@ -68,19 +71,21 @@ void File_Mpeg4::Meta_Data_Read()
     if (!Span_Is_Healthy() || !Tag_Is_Wanted() || Meta_Binary_Read(Type, Code))
         return;
     const auto Value = Meta_Value_Read(Type, Code);
-    if (!Span_Is_Healthy())
+    if (!Span_Is_Healthy() || Value.empty())
         return;
 
+    // Several artists are several values; what another list said is replaced.
+    const auto Write = Meta_Items.emplace(Code, Meta_Item_Name).second ? Replace : Field_Write::Append;
     if (Meta_Handler == Handler_Keys)
     {
         // The items are numbered like the keys, from 1.
         if (Code && Code <= Meta_Keys.size())
-            Meta_Key_Value_Set(Meta_Keys[Code - 1], Value);
+            Meta_Key_Value_Set(Meta_Keys[Code - 1], Value, Write);
     }
     else if (Meta_Handler == Handler_Itunes && Code == Element_Code("----").Value)
-        General_Field_Set(Key_Field_Name(Meta_Item_Name), Value);
+        General_Field_Set(Key_Field_Name(Meta_Item_Name), Value, Write);
     else if (Meta_Handler == Handler_Itunes || Meta_Handler == Handler_User)
-        General_Field_Set(User_Field_Name(Code), Value);
+        General_Field_Set(User_Field_Name(Code), Value, Write);
 }
 
 /// Items with a layout of their own; false for any other one.
@@ -121,12 +126,6 @@ Text_String File_Mpeg4::Meta_Value_Read(uint32_t Type, uint32_t Code)
 {
     switch (Type)
     {
-    case 0:
-    case 13:
-    case 14:
-    case 22:
-    case 23:
-        return {}; // no text
     case 1:
         if (Code == Element_Code("\251day").Value)
         {
@@ -139,34 +138,58 @@ Text_String File_Mpeg4::Meta_Value_Read(uint32_t Type, uint32_t Code)
     case 3:
         return Buffer_Read_Text_Local(Span_Left());
     case 21:
-        switch (Span_Left())
-        {
-        case 1:
-            return Text_String::Number_Make(static_cast<int8_t>(Buffer_Read_Int8()));
-        case 2:
-            return Text_String::Number_Make(static_cast<int16_t>(Buffer_Read_Int16BE()));
-        case 4:
-            return Text_String::Number_Make(static_cast<int32_t>(Buffer_Read_Int32BE()));
-        case 8:
-            return Text_String::Number_Make(static_cast<int64_t>(Buffer_Read_Int64BE()));
-        default:
-            return u"Unknown kind of integer value!";
-        }
+    case 65:
+    case 66:
+    case 67:
+    case 74:
+        return Meta_Integer_Read(true);
+    case 22:
+    case 75:
+    case 76:
+    case 77:
+    case 78:
+        return Meta_Integer_Read(false);
+    case 23:
+    case 24:
+        return Meta_Real_Read();
     default:
-        return u"Unknown kind of value!";
+        return {}; // neither a text nor a number
     }
 }
 
-void File_Mpeg4::Meta_Key_Value_Set(const Text_String& Key, const Text_String& Value)
+Text_String File_Mpeg4::Meta_Integer_Read(bool Is_Signed)
+{
+    const auto Size = Span_Left();
+    if (!Size || Size > 8)
+        return {};
+    uint64_t Value = 0;
+    while (Span_Left())
+        Value = Value << 8 | Buffer_Read_Int8();
+    const auto Unused_Bits = 64 - 8 * Size;
+    return Is_Signed ? Text_String::Number_Make(static_cast<int64_t>(Value << Unused_Bits) >> Unused_Bits)
+                     : Text_String::Number_Make(Value);
+}
+
+Text_String File_Mpeg4::Meta_Real_Read()
+{
+    const auto Size = Span_Left();
+    if (Size != 4 && Size != 8)
+        return {};
+    const auto Value = Size == 4 ? Buffer_Read_F32BE() : Buffer_Read_F64BE();
+    return std::isfinite(Value) ? Text_String::Number_Make(Value) : Text_String();
+}
+
+void File_Mpeg4::Meta_Key_Value_Set(const Text_String& Key, const Text_String& Value, Field_Write Write)
 {
     if (Key == u"com.apple.quicktime.version" || Key == u"com.apple.quicktime.player.version")
         Encoder_Version = Value.Between_Extract(u"", u" ");
     else
-        General_Field_Set(Key_Field_Name(Key), Value);
+        General_Field_Set(Key_Field_Name(Key), Value, Write);
 }
 
-void File_Mpeg4::General_Field_Set(const Text_String& Name, const Text_String& Value)
+void File_Mpeg4::General_Field_Set(const Text_String& Name, const Text_String& Value, Field_Write Write)
 {
-    if (!Name.empty() && !Value.empty())
-        Stream_Tag_Set({Stream_Kind::General, 0}, Name, Value, Replace);
+    const Stream_Place General = {Stream_Kind::General, 0};
+    if (!Name.empty() && !Value.empty() && Value != Stream_Field_Get_Named(General, Name))
+        Stream_Tag_Set(General, Name, Value, Write);
 }

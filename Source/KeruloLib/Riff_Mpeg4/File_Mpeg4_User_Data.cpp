@@ -32,7 +32,7 @@ constexpr Code_Name Code_Names[] = {
     {"\251aut", u"Performer"},
     {"\251cmt", u"Comment"},
     {"\251cpy", u"Copyright"},
-    {"\251day", u"Encoded_Date"},
+    {"\251day", u"Recorded_Date"},
     {"\251des", u"Title/More"},
     {"\251dir", u"Director"},
     {"\251dis", u"TermsOfUse"},

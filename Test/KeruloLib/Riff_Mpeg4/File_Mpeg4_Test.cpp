@@ -269,7 +269,8 @@ TEST(File_Mpeg4, Cut_Short)
 TEST(File_Mpeg4, Compressed_Header)
 {
     Mov_File File(Dv_Frames_Spoiled(6));
-    File.Movie_Atoms = Mov_Atom("udta", Mov_Atom("\251nam", Bytes_BE(7, 2) + Bytes_BE(0, 2) + "My clip"));
+    File.Movie_Atoms = Mov_Atom("udta", Mov_Atom("\251nam", Bytes_BE(7, 2) + Bytes_BE(0, 2) + "My clip") +
+                                            Mov_Atom("\251day", Bytes_BE(4, 2) + Bytes_BE(0, 2) + "2020"));
     const auto Plain = File.Bytes(Layout::Header_Last);
     const auto Header = File.Movie(File.Chunk_Offsets(28));
     const auto Compress = [](const std::string& Inflated, size_t Size_Told) {
@@ -286,8 +287,8 @@ TEST(File_Mpeg4, Compressed_Header)
     const Dv_Analysis<File_Mpeg4> Expected(Plain);
     const Dv_Analysis<File_Mpeg4> Compressed(Data + Compress(Header, Header.size()));
     EXPECT_EQ(Compressed.Events, Expected.Events);
-    for (const std::string Line :
-        {"General 0 Title=My clip\n", "Video 0 CodecID=dvcp\n", "Video 0 ID=1\n", "Video 0 Width=720\n"})
+    for (const std::string Line : {"General 0 Title=My clip\n", "General 0 Recorded_Date=2024-05-17 14:30:00\n",
+             "Video 0 CodecID=dvcp\n", "Video 0 ID=1\n", "Video 0 Width=720\n"})
     {
         EXPECT_NE(Expected.Fields.find(Line), std::string::npos) << Expected.Fields;
         EXPECT_NE(Compressed.Fields.find(Line), std::string::npos) << Compressed.Fields;
@@ -324,9 +325,9 @@ TEST(File_Mpeg4, Descriptions)
                 "General 0 Track/Position_Total=12", "General 0 Genre=Jazz", "General 0 Comment=Good",
                 "General 0 Performer=Her", "General 0 Accompaniment=Band", "General 0 Composer=Him",
                 "General 0 ContentType=Set", "Audio 0 Format=AAC"}},
-        {Picture + "-t 1 -c:v mjpeg -c:a pcm_s16le -metadata title=Clip -metadata:s:a:0 language=fra", "mov",
+        {Picture + "-t 1 -c:v mjpeg -c:a pcm_s16le -metadata title=Clip -metadata:s:a:0 language=ita", "mov",
             {"General 0 CodecID=qt  ", "General 0 Title=Clip", "Video 0 CodecID=jpeg", "Video 0 Format=M-JPEG",
-                "Video 0 Resolution=8", "Audio 0 Language=fr", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM",
+                "Video 0 Resolution=8", "Audio 0 Language=it", "Audio 0 CodecID=sowt", "Audio 0 Format=PCM",
                 "Audio 0 Channel(s)=1", "Audio 0 Resolution=16", "Audio 0 SamplingRate=44100", "Audio 0 BitRate=705600",
                 "Audio 0 BitRate_Mode=CBR", "Audio 0 Format_Settings_Endianness=Little"}},
         {Picture + "-t 1 -c:v rawvideo -pix_fmt uyvy422 -c:a pcm_f32le", "mov",
@@ -441,6 +442,18 @@ TEST(File_Mpeg4, Metadata)
                  Mov_Atom("ilst",
                      Mov_Atom(Bytes_BE(1, 4), Data(1, "7.6 (1290)")) + Mov_Atom(Bytes_BE(2, 4), Data(1, "Clip")))),
             "General 0 Title=Clip\nGeneral 0 Encoded_Library=Apple QuickTime 7.6\n"},
+        {Mov_Atom("meta",
+             Handler("mdir") +
+                 Mov_Atom("ilst", Mov_Atom("\251ART", Data(1, "Bo") + Data(1, "Al")) +
+                                      Mov_Atom("----", Mov_Full_Atom("name", "ISRC") + Data(1, "X1")) +
+                                      Mov_Atom("----", Mov_Full_Atom("name", "ISRC") + Data(1, "X2")) +
+                                      Mov_Atom("unsi", Data(22, "\xFF\xFE")) +
+                                      Mov_Atom("fps ", Data(23, Bytes_BE(0x43700000, 4))) +
+                                      Mov_Atom("sign", Data(67, "\xFF\xFF\xFF\xFE")) + Mov_Atom("none", Data(22, "")))),
+            "General 0 Performer=Bo / Al\nGeneral 0 ISRC=X1 / X2\nGeneral 0 unsi=65534\nGeneral 0 fps "
+            "=240.000\nGeneral 0 sign=-2\n"},
+        {Movie_Header + User(Mov_Atom("\251day", Bytes_BE(4, 2) + Bytes_BE(0, 2) + "1901")),
+            "General 0 Encoded_Date=UTC 1970-01-02 00:00:00\nGeneral 0 Recorded_Date=1901\n"},
         {Movie_Header + Movie_Header,
             "General 0 Encoded_Date=UTC 1970-01-02 00:00:00\nGeneral 0 Tagged_Date=UTC 1970-01-03 00:00:00\n"},
     };
