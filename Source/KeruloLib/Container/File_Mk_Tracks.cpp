@@ -66,8 +66,8 @@ void File_Mk::Track_Complete()
     if (!Entry.Name.empty())
         Set(u"Title", Entry.Name);
     if (Entry.Language.empty())
-        Entry.Language = Entry.Language_Tag.empty() ? Text_String(u"eng") : Entry.Language_Tag;
-    Set(u"Language", Entry.Language);
+        Entry.Language = u"eng";
+    Set(u"Language", Entry.Language_Tag.empty() ? Entry.Language : Entry.Language_Tag);
     if (Kind == Stream_Kind::Video)
     {
         if (Entry.Default_Duration)

@@ -31,6 +31,15 @@ Text_String Language_Code_Normalise(const Text_String& Given)
     const bool Cut = (Code[2] < u'a' || Code[2] > u'z') && Code[2] < 0x80;
     return Cut && !Settings.Value_Translate(u"Language_" + Start).starts_with(u"Language_") ? Start : Given;
 }
+
+/// A country has capital letters ("US"), a script of four letters begins with one ("Hant").
+Text_String Subtag_Name(const Text_String& Subtag)
+{
+    auto Name = Text_String(Subtag).Case_Upper();
+    if (Name.size() == 4)
+        Name.replace(1, 3, Subtag, 1);
+    return Name;
+}
 }
 
 void File__Streams::Field_Rules::Language_Describe()
@@ -70,7 +79,7 @@ void File__Streams::Field_Rules::Language_Texts_Set(const std::vector<Text_List>
         const auto& Code = Tag.Item_Read(0);
         Names.push_back(Code.empty() ? Code : Translate(u"Language_", Code));
         if (Tag.size() > 1)
-            Names.back().append(u" (").append(Text_String(Tag[1]).Case_Upper()).append(u")");
+            Names.back().append(u" (").append(Subtag_Name(Tag[1])).append(u")");
         const bool Short = Code.size() == 2;
         Codes2.push_back(Short ? Code : Text_String());
         Codes3.push_back(Code.size() == 3 ? Code : Library_Settings::Get().Language_Code_Long(Code));

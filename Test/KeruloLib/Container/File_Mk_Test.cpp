@@ -222,7 +222,7 @@ TEST(File_Mk, Knows_What_Has_Its_Default)
         {"Audio 0 Channel(s)=1", "Audio 0 SamplingRate=8000", "Audio 0 BitRate=128000", "Audio 0 Language=en"});
     Lines_Expect(Feed_Every_Way<File_Mk>(Languages_Of(Mkv_Element(0x22B59D, "haw"))), {"Audio 0 Language=haw"});
     Lines_Expect(Feed_Every_Way<File_Mk>(Languages_Of(Mkv_Element(0x22B59C, "por") + Mkv_Element(0x22B59D, "pt-BR"))),
-        {"Audio 0 Language=pt"});
+        {"Audio 0 Language=pt-br"});
 }
 
 /// Older files tell the profile in the name of the codec, and have no configuration.

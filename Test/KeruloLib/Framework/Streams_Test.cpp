@@ -196,6 +196,7 @@ TEST(Streams, Languages_Are_Normalised_And_Named)
         const char* Texts;
     } Cases[] = {
         {u"EN-us", "en-us", "English (US)|English (US)|en|eng|en-us|"},
+        {u"zh-Hant", "zh-hant", "Chinese (Hant)|Chinese (Hant)|zh|chi|zh-hant|"},
         {u"fre", "fr", "French|French|fr|fra|fr|"},
         {u"German / en-GB", "de / en-gb", "German / English (GB)|German / English (GB)|de / en|deu / eng|de / en-gb|"},
         {u"Norwegian Bokmal", "nb", "Norwegian Bokmal|Norwegian Bokmal|nb|nob|nb|"},
