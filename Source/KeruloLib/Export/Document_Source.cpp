@@ -4,10 +4,12 @@
 
 std::string Document_Date(Text_String Date, std::string_view Zone)
 {
+    const auto Size = Date.size();
     Date.Occurrences_Replace(u"UTC ", u"");
     Date.Occurrences_Replace(u" UTC", u""); // as some tags have it
+    const bool Is_Utc = Date.size() < Size;
     Date.Occurrences_Replace(u" ", u"T");
-    return Date.Utf8_Encode().append(Zone);
+    return Date.Utf8_Encode().append(Is_Utc ? Zone : "");
 }
 
 std::string Document_Date_Now(std::string_view Zone)

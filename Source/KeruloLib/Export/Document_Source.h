@@ -27,7 +27,7 @@ public:
     Nested_Analysis& Analysis;
 };
 
-/// A date of the library ("UTC 2009-03-05 07:08:09") as XML writes it, with the time zone given.
+/// A date of the library ("UTC 2009-03-05 07:08:09") as XML writes it. Only those in UTC get the zone.
 std::string Document_Date(Text_String Date, std::string_view Zone);
 std::string Document_Date_Now(std::string_view Zone);
 

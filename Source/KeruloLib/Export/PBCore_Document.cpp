@@ -189,8 +189,7 @@ void PBCore_Document::Track_Common_Write(Stream_Kind Kind, size_t Pos)
     Track_Identifier_Write(Kind, Pos);
     if (Kind == Stream_Kind::Video)
         Element_If_Set("essenceTrackStandard", Source.Value(Video_Standard, Pos));
-    if (const auto Language = Source.Analysis.Field_By_Name(Kind, Pos, u"Language"); !Language.empty())
-        Xml.Element("essenceTrackLanguage", Library_Settings::Get().Language_Code_Long(Language).Utf8_Encode());
+    Element_If_Set("essenceTrackLanguage", Value(u"Language/String3"));
 
     auto Encoding = Qualified(Value(u"Format"), Value(u"Format_Profile"));
     if (const auto Codec = Value(u"CodecID"); !Codec.empty())

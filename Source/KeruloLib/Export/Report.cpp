@@ -3,6 +3,7 @@
 #include "KeruloLib/Export/Mpeg7_Document.h"
 #include "KeruloLib/Export/PBCore_Document.h"
 #include "KeruloLib/Export/Report_Template.h"
+#include "KeruloLib/Export/Xml_Name.h"
 #include "KeruloLib/Settings/Library_Settings.h"
 
 #include <algorithm>
@@ -51,34 +52,6 @@ Text_String Template_Lines_End(Text_String Text)
     All_Replace(Text, u"\\r", u"\n");
     All_Replace(Text, u"\\n", u"\n");
     return Lines_End(std::move(Text));
-}
-
-// What XML 1.0 allows in names and in character data.
-struct Unit_Range
-{
-    char16_t First;
-    char16_t Last;
-};
-constexpr Unit_Range Name_Start_Units[] = {{u'A', u'Z'}, {u'_', u'_'}, {u'a', u'z'}, {0xC0, 0xD6}, {0xD8, 0xF6},
-    {0xF8, 0x2FF}, {0x370, 0x37D}, {0x37F, 0x1FFF}, {0x200C, 0x200D}, {0x2070, 0x218F}, {0x2C00, 0x2FEF},
-    {0x3001, 0xD7FF}, {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}};
-constexpr Unit_Range Name_Other_Units[] = {{u'-', u'.'}, {u'0', u'9'}, {0xB7, 0xB7}, {0x300, 0x36F}, {0x203F, 0x2040}};
-
-template<size_t Count>
-bool Unit_In(char16_t Unit, const Unit_Range (&Ranges)[Count])
-{
-    return std::any_of(std::begin(Ranges), std::end(Ranges),
-        [Unit](const Unit_Range& Range) { return Unit >= Range.First && Unit <= Range.Last; });
-}
-
-Text_String Xml_Name(Text_String Label)
-{
-    if (Label.empty())
-        return u"Unknown";
-    for (auto& Unit : Label)
-        if (!Unit_In(Unit, Name_Start_Units) && !Unit_In(Unit, Name_Other_Units))
-            Unit = u'_';
-    return Unit_In(Label.front(), Name_Start_Units) ? Label : u'_' + Label;
 }
 
 /// Markup characters as entities; characters that XML doesn't allow even so are left out.
@@ -140,7 +113,7 @@ Text_String Report_Writer::Field_Line(Text_String Label, const Text_String& Valu
         return u"  <tr>\n    <td><i>" + Markup_Escape(Label) + u" :</i></td>\n    <td colspan=\"3\">" +
                Markup_Escape(Value) + u"</td>\n  </tr>\n";
     case Report_Form::Xml:
-        Label = Xml_Name(std::move(Label));
+        Label = Xml_Name_Make(std::move(Label));
         return u'<' + Label + u'>' + Markup_Escape(Value) + u"</" + Label + u">\n";
     default:
         Label.resize(std::max(Label.size(), Column_Width), u' ');

@@ -61,7 +61,7 @@ const Streams Film = {
                 {u"FrameCount", u"1500"}, {u"Standard", u"PAL"}, {u"ScanType", u"Interlaced"}, {u"Delay", u"1500"},
                 {u"Delay/String3", u"00:00:01.500"}}},
     {Audio, {{u"Format", u"PCM"}, {u"Channel(s)", u"2"}, {u"SamplingRate", u"48000"}, {u"Resolution", u"16"},
-                {u"Language", u"en"}, {u"Own <", u"a\u0001\uFFFF&"}}},
+                {u"Language", u"en-us"}, {u"Language/String3", u"eng"}, {u"Own <", u"a\u0001\uFFFF&"}}},
 };
 }
 
@@ -252,7 +252,7 @@ TEST_F(Documents, PBCore)
 			<essenceTrackEncoding>PCM</essenceTrackEncoding>
 			<essenceTrackBitDepth version="PBCoreXSD_Ver_1.2_D1">16</essenceTrackBitDepth>
 			<essenceTrackSamplingRate>48000</essenceTrackSamplingRate>
-			<essenceTrackAnnotation>Format: PCM|Channel(s): 2|SamplingRate: 48000|Resolution: 16|Language: en|Own &lt;: a&amp;</essenceTrackAnnotation>
+			<essenceTrackAnnotation>Format: PCM|Channel(s): 2|SamplingRate: 48000|Resolution: 16|Language: en-us|Own &lt;: a&amp;</essenceTrackAnnotation>
 		</pbcoreEssenceTrack>
 	</pbcoreInstantiation>
 </PBCoreDescriptionDocument>
@@ -268,8 +268,10 @@ TEST_F(Documents, PBCore_Of_Other_Files)
                 {">application/x-zip<", ">application/octet-stream<", "<formatTracks>0<",
                     "<dateIssued>1999-01-30T03:28:45Z<"},
                 {"essence", "dateCreated"}},
-            {{{General, {{u"Format", u"X"}}}, {Stream_Kind::Image, {}}, {Audio, {{u"Language", u"eng"}}}},
-                {">image/x-x<", ">Sound<", "<formatTracks>2<", "<essenceTrackLanguage></"}},
+            {{{General, {{u"Format", u"X"}, {u"Encoded_Date", u"2004-11-25 12:30"}, {u"Recorded_Date", u"1901"}}},
+                 {Stream_Kind::Image, {}}, {Audio, {{u"Language", u"Own"}}}},
+                {">image/x-x<", ">Sound<", "<formatTracks>2<", "<dateCreated>2004-11-25T12:30<", "<dateIssued>1901<"},
+                {"essenceTrackLanguage"}},
             {{{Stream_Kind::Text, {{u"Format", u"EIA-608"}, {u"StreamKindID", u"0"}}},
                  {Stream_Kind::Menu, {{u"Format", u"TimeCode"}}}, {Stream_Kind::Menu, {{u"Format", u"DVD"}}}},
                 {">Text<", ">caption<", ">timecode<", "Source>StreamKindID (Kerulo)<", "<formatTracks>1<"}, {"DVD"}},

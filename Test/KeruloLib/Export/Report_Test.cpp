@@ -31,7 +31,7 @@ const std::vector<Fake_Analysis::Stream> Film = {
 // What tags of a hostile file can hold.
 const std::vector<Fake_Analysis::Stream> Hostile = {
     {Stream_Kind::General, {{u"StreamKind/String", u"General"}, {u"Comment", u"<b>&\"a\\nb\"\r\nc\u0001\uFFFF"},
-                               {u"1<x y='&'>é\U0001F600", u"|SC1|"},
+                               {u"1<x y='&'>é・\U0001F600", u"|SC1|"},
                                {u"-", Text_String(u"\xD800"
                                                   u"end")}}},
 };
@@ -77,7 +77,7 @@ TEST_F(Report, Html_Of_A_Hostile_File)
         "    <td colspan=\"3\">&lt;b&gt;&amp;&quot;a\\nb&quot;\r\nc</td>\r\n"
         "  </tr>\r\n"
         "  <tr>\r\n"
-        "    <td><i>1&lt;x y='&amp;'&gt;é😀 :</i></td>\r\n"
+        "    <td><i>1&lt;x y='&amp;'&gt;é・😀 :</i></td>\r\n"
         "    <td colspan=\"3\">|SC1|</td>\r\n"
         "  </tr>\r\n"
         "  <tr>\r\n"
@@ -97,7 +97,7 @@ TEST_F(Report, Xml_Of_A_Hostile_File)
     EXPECT_EQ(Built(Analysis, u"XML"), "<File>\r\n"
                                        "<track type=\"General\">\r\n"
                                        "<Comment>&lt;b&gt;&amp;&quot;a\\nb&quot;\r\nc</Comment>\r\n"
-                                       "<_1_x_y_____é__>|SC1|</_1_x_y_____é__>\r\n"
+                                       "<_1_x_y_____é___>|SC1|</_1_x_y_____é___>\r\n"
                                        "<_->\uFFFDend</_->\r\n"
                                        "</track>\r\n"
                                        "\r\n"
