@@ -66,6 +66,8 @@ void File_ApeTag::Span_Header_Read()
         return;
     }
     Item_Key = Buffer_Read_Text_Utf8(static_cast<size_t>(End - Key) + 1).Case_Upper();
+    if (Item_Key.starts_with(u"COVER ART"))
+        Item_Is_Text = false; // whatever its flags say
     Span_Code_Set(Item);
     Span_Length_Set(uint64_t{Size} + Span_Offset);
 }
@@ -85,7 +87,8 @@ void File_ApeTag::Values_Read()
     {
         const uint8_t* const Begin = Buffer_Data + Buffer_Cursor + Span_Offset;
         const auto Size = static_cast<size_t>(std::find(Begin, Begin + Span_Left(), 0) - Begin);
-        const auto Value = Buffer_Read_Text_Utf8(std::min(Size + 1, Span_Left()));
+        const auto Value_Size = std::min(Size + 1, Span_Left());
+        const auto Value = Item_Is_Text ? Buffer_Read_Text_Local(Value_Size) : Buffer_Read_Text_Utf8(Value_Size);
         if (!Value.empty() && Tag_Is_Wanted())
             Item_Set(Value);
     } while (Item_Is_Text && Span_Left());

@@ -78,7 +78,7 @@ const File_Id3v2::Frame_Row File_Id3v2::Frames[] = {
     {"TCO", "TCON", &File_Id3v2::Genre_Frame_Read, General_Genre},
     {"TCR", "TCOP", &File_Id3v2::Text_Frame_Read, General_Copyright},
     {"TDA", "TDAT", &File_Id3v2::Day_Frame_Read},
-    {"TEN", "TENC", &File_Id3v2::Text_Frame_Read, General_Encoded_Library},
+    {"TEN", "TENC", &File_Id3v2::Text_Frame_Read, General_EncodedBy},
     {"TFT", "TFLT", &File_Id3v2::Text_Frame_Read, {}, u"File type"},
     {"TIM", "TIME", &File_Id3v2::Time_Frame_Read},
     {"TKE", "TKEY", &File_Id3v2::Text_Frame_Read, {}, u"Initial key"},
@@ -223,7 +223,7 @@ uint64_t File_Id3v2::Extended_Header_Size()
 /// Reads the name, finds its row, and gives the size of the data.
 uint64_t File_Id3v2::Frame_Header_Read()
 {
-    const auto Name = Buffer_Read_Bytes(Version == 2 ? 3 : 4);
+    auto Name = Buffer_Read_Bytes(Version == 2 ? 3 : 4);
     uint64_t Size = 0;
     uint16_t Flags = 0;
     if (Version == 2)
@@ -237,8 +237,11 @@ uint64_t File_Id3v2::Frame_Header_Read()
     }
     if (Span_Is_Healthy())
         Frames_Read++;
+    if (Name.ends_with('\0'))
+        Name.pop_back(); // iTunes put frames of version 2 into tags of version 3
+    Frame_Is_Short = Name.size() == 3;
     const auto* const Found =
-        std::ranges::find(Frames, std::string_view(Name), Version == 2 ? &Frame_Row::Name_Short : &Frame_Row::Name);
+        std::ranges::find(Frames, std::string_view(Name), Frame_Is_Short ? &Frame_Row::Name_Short : &Frame_Row::Name);
     Frame = Found != std::end(Frames) && !Name.empty() ? Found : nullptr;
     Frame_Unsynchronised = Version == 4 && (Unsynchronised || Flags & 2);
     Frame_Length_Told = Version == 4 && Flags & 1;
@@ -588,7 +591,7 @@ void File_Id3v2::Picture_Frame_Read()
         return;
     const auto Encoding = Buffer_Read_Int8();
     Text_String Mime;
-    if (Version == 2)
+    if (Frame_Is_Short)
     {
         const auto Format = Buffer_Read_Bytes(3);
         Mime = Format == "JPG" ? u"image/jpeg" : Format == "PNG" ? u"image/png" : u"";

@@ -87,6 +87,7 @@ private:
     bool Sizes_Plain = false;
 
     const Frame_Row* Frame = nullptr; ///< the current one, if it is read
+    bool Frame_Is_Short = false;      ///< of version 2
     bool Frame_Unsynchronised = false;
     bool Frame_Length_Told = false; ///< four more bytes before the data
 

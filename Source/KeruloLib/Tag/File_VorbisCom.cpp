@@ -222,7 +222,7 @@ void File_VorbisCom::Span_Header_Read()
 
 void File_VorbisCom::Span_Data_Read()
 {
-    const auto Comment = Buffer_Read_Text_Utf8(Span_Left());
+    const auto Comment = Buffer_Read_Text_Local(Span_Left());
     const auto Equals = Comment.find(u'=');
     if (Equals != Text_None && Equals + 1 < Comment.size())
         Comment_Set(Comment.substr(0, Equals), Comment.substr(Equals + 1));

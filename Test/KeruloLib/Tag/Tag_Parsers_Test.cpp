@@ -77,6 +77,8 @@ TEST(File_Id3v2, Reads_Texts_In_Every_Encoding)
         {"TIT2", "\7Title"s, ""},
         {"TIT2", "", ""},
         {"TP1", "\0Singer"s, "General 0 Performer=Singer\n"},
+        {"TP1\0"s, "\0Singer"s, "General 0 Performer=Singer\n"}, // by iTunes
+        {"TENC", "\0Me"s, "General 0 EncodedBy=Me\n"},
         {"TMT", "\0Disc"s, "General 0 Media type=Disc\n"},
         {"TMED", "\0CD"s, "General 0 Media Type=CD\n"},
         {"WOAR", "http://a", "General 0 Performer/Url=http://a\n"},
@@ -122,6 +124,7 @@ TEST(File_Id3v2, Reads_Pictures)
         {"APIC", "\0image/png\0\3d\0PNG"s, Cover("General 0 Cover_Mime=image/png\n")},
         {"APIC", "\1image/png\0\3\xFF\xFE\x64\0\0\0PNG"s, Cover("General 0 Cover_Mime=image/png\n")},
         {"PIC", "\0PNG\3d\0PNG"s, Cover("General 0 Cover_Mime=image/png\n")},
+        {"PIC\0"s, "\0PNG\3d\0PNG"s, Cover("General 0 Cover_Mime=image/png\n")},
         {"PIC", "\0GIF\3d\0PNG"s, Cover("")},
         {"APIC", "\0image/png\0\3 no end"s, ""},
         {"APIC", "\0image/png"s, ""},
@@ -225,10 +228,10 @@ TEST(File_ApeTag, Reads_Items)
         return Bytes_LE(Value.size(), 4) + Bytes_LE(0, 4) + Key + '\0' + Value;
     };
     const auto Edge = "APETAGEX" + std::string(24, '\1');
-    const auto Items = Item("Album", "Songs") + Item("Artist", "a\0c"s) + Item("BAND", "b") + Item("Track", "3/12") +
-                       Item("REPLAYGAIN_TRACK_GAIN", "-3.21 dB") + Item("Cover Art (Front)", "c.jpg\0\xFF\xD8"s) +
-                       Item("MyTag", "x");
-    const auto Expected = "General 0 Album=Songs\nGeneral 0 Track/Position=3\nGeneral 0 "
+    const auto Items = Item("Album", "M\xFCller") + Item("Artist", "a\0c"s) + Item("BAND", "b") +
+                       Item("Track", "3/12") + Item("REPLAYGAIN_TRACK_GAIN", "-3.21 dB") +
+                       Item("Cover Art (Front)", "c.jpg\0\xFF\xD8"s) + Item("MyTag", "x");
+    const auto Expected = "General 0 Album=M\u00FCller\nGeneral 0 Track/Position=3\nGeneral 0 "
                           "Track/Position_Total=12\nGeneral 0 Performer=a / c / b\n"
                           "General 0 COVER ART (FRONT)=c.jpg\nGeneral 0 MYTAG=x\nAudio 0 ReplayGain_Gain=-3.21\n";
     EXPECT_EQ(Tag_Fields(Feed_Every_Way<File_ApeTag>(Edge + Items + Edge)), Expected);
@@ -266,6 +269,7 @@ TEST(File_VorbisCom, Files_Comments)
         {{"ARTIST=A", "ARTIST=B", "ARTIST=A"}, "General 0 Performer=A / B / A\n"},
         {{"YEAR=2001", "DATE=2001-05-01", "YEAR=2001-05-01"}, "General 0 Recorded_Date=2001-05-01\n"},
         {{"DISCNUMBER=1/2", "DISC=2"}, "General 0 Part=2\n"},
+        {{"ALBUM=M\xFCller"}, "General 0 Album=M\u00FCller\n"},
         {{"ALBUM=a=b", "BUYCDURL=x", "no equals", "=x", "GENRE="}, "General 0 Album=a=b\n"},
         {{"MyKey=x", "Format=CD", "Duration=long"}, "General 0 MyKey=x\n"},
         {{"REPLAYGAIN_TRACK_GAIN=-6.54 dB"}, "Audio 0 ReplayGain_Gain=-6.54\n"},
