@@ -94,11 +94,6 @@ inline constexpr auto DvDif_Systems_Counted = [] {
     return Result;
 }();
 
-constexpr const DvDif_System& DvDif_System_Counted(const DvDif_System& System, DvDif_Counting Counting)
-{
-    return DvDif_Systems_Counted[static_cast<size_t>(Counting)][static_cast<size_t>(&System - DvDif_Systems)];
-}
-
 constexpr bool DvDif_Signal_Exists(uint8_t Signal)
 {
     return std::ranges::any_of(DvDif_Systems, [=](const DvDif_System& System) { return System.Signal == Signal; });
@@ -115,4 +110,11 @@ constexpr const DvDif_System& DvDif_System_Find(bool Is_50, uint8_t Signal, bool
         return System.Is_50 == Is_50 && System.Signal == DvDif_System::Signal_Unknown &&
                System.Dif_Channels == (Two_Channels ? 2 : 1) && System.Is_Hd == (Two_Channels && Two_Pairs);
     });
+}
+
+/// The same system, however its frames were counted until now.
+constexpr const DvDif_System& DvDif_System_Counted(const DvDif_System& System, DvDif_Counting Counting)
+{
+    const auto& Plain = DvDif_System_Find(System.Is_50, System.Signal, System.Dif_Channels > 1, System.Is_Hd);
+    return DvDif_Systems_Counted[static_cast<size_t>(Counting)][static_cast<size_t>(&Plain - DvDif_Systems)];
 }

@@ -25,10 +25,7 @@ public:
     void Surplus_Add();
     void Frame_End();
     /// Behind the tape: what most of its frames are of.
-    void Tape_End(const DvDif_System& Usual)
-    {
-        System = &DvDif_System_Find(Usual.Is_50, Usual.Signal, Usual.Dif_Channels > 1, Usual.Is_Hd);
-    }
+    void Tape_End(const DvDif_System& Usual) { System = &DvDif_System_Counted(Usual, DvDif_Counting::Tape); }
 
 private:
     /// What the blocks of a frame say.
