@@ -46,18 +46,19 @@ void DvDif_Frame_Queue::Finish()
 void DvDif_Frame_Queue::Release(size_t Kept)
 {
     constexpr size_t Frames_Compared = 60; // of film two seconds, and one of 60 pictures
-    // PAL has but one way to count its frames.
-    const bool Is_Plain = Settled && Frames.front().System->Is_50 && Frames.front().System->Pictures == 1;
-    if (!Is_Begun && Kept && !Is_Plain && Frames.size() <= Frames_Compared)
-        return;
     const auto System_Of = [this](const DvDif_Frame_Record& Frame) {
         return &DvDif_System_Counted(*Frame.System, Counting);
     };
     for (; Settled > Kept && !Frames.front().Audio_Unsure; Frames.pop_front(), Settled--)
     {
-        if (!Is_Begun && !Is_Plain)
-            Counting_Tell();
         DvDif_Frame_Record& Frame = Frames.front();
+        Is_Counted |= Frame.System->Is_50 && Frame.System->Pictures == 1; // in but one way
+        if (!Is_Counted && Kept && Frames.size() <= Frames_Compared)
+            return;
+        if (!Is_Counted && !Is_Begun)
+            Steps_Tell();
+        if (!Is_Counted && Frame.Timecode.Valid)
+            Counting_Tell();
         Frame.System = System_Of(Frame);
         const auto Missing_Before = [&](const DvDif_Frame_Record& Next) {
             return Drops.Missing_Before(*System_Of(Next), Next.Begin, Next.Timecode);
@@ -72,32 +73,39 @@ void DvDif_Frame_Queue::Release(size_t Kept)
     }
 }
 
-/// What the first frames tell of the others: how they are counted, and how they follow one another where no table of
-/// the container does.
+/// How the frames follow one another, by the first ones, where no table of the container tells.
+void DvDif_Frame_Queue::Steps_Tell()
+{
+    if (Drops.Steps.Usual > 0)
+        return;
+    std::vector<double> Steps;
+    for (size_t Number = 1; Number < Frames.size(); Number++)
+        if (Frames[Number - 1].Begin && Frames[Number].Begin)
+            Steps.push_back(*Frames[Number].Begin - *Frames[Number - 1].Begin);
+    Drops.Steps = Steps_Of(std::move(Steps), Frames.back().System->Frame_Seconds());
+}
+
+/// The first frames that have a timecode tell it of all.
 void DvDif_Frame_Queue::Counting_Tell()
 {
+    Is_Counted = true;
     size_t Pairs = 0; // of frames that follow one another and have a timecode
     size_t Repeats = 0;
     size_t Film_Seconds = 0;
     bool Is_Film = true;
-    std::vector<double> Steps;
     for (size_t Number = 1; Number < Frames.size(); Number++)
     {
-        const DvDif_Frame_Record& Last = Frames[Number - 1];
-        const DvDif_Frame_Record& Next = Frames[Number];
-        if (Last.Begin && Next.Begin)
-            Steps.push_back(*Next.Begin - *Last.Begin);
-        if (!Last.Timecode.Valid || !Next.Timecode.Valid)
+        const DvDif_Time_Record& Last = Frames[Number - 1].Timecode;
+        const DvDif_Time_Record& Next = Frames[Number].Timecode;
+        if (!Last.Valid || !Next.Valid)
             continue;
         Pairs++;
-        Repeats += Next.Timecode.Frame_Equals(Last.Timecode);
-        Film_Seconds += Last.Timecode.Frames == 23 && Next.Timecode.Frames == 0;
-        Is_Film &= Next.Timecode.Frames < 24;
+        Repeats += Next.Frame_Equals(Last);
+        Film_Seconds += Last.Frames == 23 && Next.Frames == 0;
+        Is_Film &= Next.Frames < 24;
     }
-    const DvDif_System& System = *Frames.back().System;
-    if (!Drops.Steps.Usual)
-        Drops.Steps = Steps_Of(std::move(Steps), System.Frame_Seconds());
 
+    const DvDif_System& System = *Frames.back().System;
     const bool Are_Dropped =
         Drops.Steps.Mean > 1.5 * System.Frame_Seconds() && Drops.Steps.Have_Room_For(System.Frame_Seconds());
     if (!Pairs || Repeats > Pairs / 8 || (System.Pictures == 2 && Are_Dropped))

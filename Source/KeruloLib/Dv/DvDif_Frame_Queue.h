@@ -7,8 +7,8 @@
 #include <functional>
 
 /// Holds frames until the stream has told what judging them takes: its system, by a VAUX source pack, and which error
-/// codes stand for sound that was lost. Where a tape is worn both may be missing. The first seconds tell how the frames
-/// are counted. Where frames were dropped it adds their rows.
+/// codes stand for sound that was lost. Where a tape is worn both may be missing. The first seconds that have a
+/// timecode tell how the frames are counted. Where frames were dropped it adds their rows.
 class DvDif_Frame_Queue
 {
 public:
@@ -28,6 +28,7 @@ private:
     void Frames_Settle();
     void Frame_Settle(DvDif_Frame_Record& Frame);
     void All_Settle();
+    void Steps_Tell();
     void Counting_Tell();
     void Release(size_t Kept);
     void Dropped_Send(uint64_t Count, const DvDif_System& System, bool Are_Last);
@@ -36,6 +37,7 @@ private:
     std::deque<DvDif_Frame_Record> Frames; ///< a deque: Sounds points at some of them
     size_t Settled = 0;                    ///< of these, whose system is known
     bool Is_Begun = false;                 ///< some frame was released
+    bool Is_Counted = false;               ///< Counting is known
     DvDif_Counting Counting = DvDif_Counting::Tape;
     bool Is_System_Told = false;
     bool Is_Given_Up = false; ///< held too many: nothing waits any more

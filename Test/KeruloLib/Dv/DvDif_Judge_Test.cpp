@@ -273,6 +273,7 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
 }
 
 /// Memory cards hold 24, 25 or 30 pictures a second, each with a timecode of its own. One of them is missing here.
+/// The first seconds may have lost theirs.
 TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
 {
     constexpr const DvDif_System& Hd_720_50 = DvDif_System_Find(true, 24, true, true);
@@ -298,21 +299,25 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
         {DvDif_System_Find(false, 20, true, true), 24, 1, 0, "49 N\n"},
     };
     for (const auto& Case : Cases)
-    {
-        std::vector<Frame_Record> Released;
-        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
-        for (int Number = 0; Number < 200; Number++)
+        for (const int Untold : {0, 40, 100})
         {
-            Frame_Record Frame = Frame_Make(Case.System);
-            const int Count = Number / Case.Pictures;
-            Frame.Timecode = Time_Make(10, 0, Count / Case.Rate, Count % Case.Rate);
-            if (Case.Step > 0)
-                Frame.Begin = std::round(Number * Case.Step * 1000) / 1000;
-            if (Number != 49)
-                Queue.Add(Frame);
+            std::vector<Frame_Record> Released;
+            DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
+            for (int Number = -Untold; Number < 200; Number++)
+            {
+                Frame_Record Frame = Frame_Make(Case.System);
+                const int Count = Number / Case.Pictures;
+                if (Number >= 0)
+                    Frame.Timecode = Time_Make(10, 0, Count / Case.Rate, Count % Case.Rate);
+                if (Case.Step > 0)
+                    Frame.Begin = std::round((Number + Untold) * Case.Step * 1000) / 1000;
+                if (Number != 49)
+                    Queue.Add(Frame);
+            }
+            Queue.Finish();
+            Released.erase(Released.begin(), Released.begin() + Untold);
+            DvDif_Judge Judge;
+            EXPECT_EQ(Judged(Judge, Released), Case.Marks)
+                << Case.Rate << " " << Case.Pictures << " " << Case.Step << " " << Untold;
         }
-        Queue.Finish();
-        DvDif_Judge Judge;
-        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Rate << " " << Case.Pictures << " " << Case.Step;
-    }
 }
