@@ -95,7 +95,7 @@ private:
     void Frame_Begin();
     void Frame_End();
     void Frame_Clear();
-    void Frames_Drop(uint64_t Count);
+    void Frames_Drop(uint64_t Count, std::optional<double> Begin = {});
     void Frame_Add(DvDif_Frame_Record& Found);
     uint64_t Frames_Possible() const;
     void Sample_End();
@@ -109,9 +109,10 @@ private:
     uint64_t Gap_Size = 0;      ///< in bytes
     bool Is_Sampled = false;    ///< a container tells the frames
     uint64_t Lead_Blocks = 0;   ///< that stand before the first one with data
-    uint64_t Lead_Frames = 0;   ///< the same of samples
     bool Is_Enough = false;     ///< nothing more is read
     bool Is_Found_Late = false; ///< behind foreign bytes
+    /// When the samples began that stand before the first one with data.
+    std::vector<std::optional<double>> Lead_Samples;
     /// The bytes before those that are read next.
     std::array<uint8_t, DvDif_System::Block_Size> Block_Last = {};
 

@@ -453,7 +453,7 @@ void File_DvDif::Frame_End()
         return;
     if (!Is_Accepted())
     {
-        Lead_Frames++; // nothing tells yet how many blocks it lacks
+        Lead_Samples.push_back(Frame.Begin); // nothing tells yet how many blocks it lacks
         return;
     }
     if (Frame.Blocks && Frames_Found - Frames_Dropped >= Frames_Possible())
@@ -464,20 +464,23 @@ void File_DvDif::Frame_End()
     if (!Frame.Blocks && Frames_Dropped++ >= Frames_Possible())
         return;
     const uint64_t Usual = System->Frame_Blocks();
-    Frames_Drop(std::exchange(Lead_Frames, 0) + (std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
+    for (const auto& Begin : std::exchange(Lead_Samples, {}))
+        Frames_Drop(1, Begin);
+    Frames_Drop((std::exchange(Lead_Blocks, 0) + Usual / 2) / Usual);
     if (const auto* const Range = Stts_Range_Find())
         (Range->Is_Rounded ? Frame.Has_Rounded_Duration : Frame.Has_Other_Duration) = true;
     Frame_Add(Frame);
 }
 
 /// Frames that nothing is there of.
-void File_DvDif::Frames_Drop(uint64_t Count)
+void File_DvDif::Frames_Drop(uint64_t Count, std::optional<double> Begin)
 {
     Count = std::min(Count, Frames_Possible() - std::min(Frames_Possible(), Frames_Dropped));
     Frames_Dropped += Count;
     for (; Count; Count--)
     {
         DvDif_Frame_Record Dropped;
+        Dropped.Begin = Begin;
         Dropped.Is_Cut_Blindly = !Is_Sampled && !System.Is_Told();
         Frame_Add(Dropped);
     }

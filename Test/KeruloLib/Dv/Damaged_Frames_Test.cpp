@@ -219,6 +219,19 @@ TEST(Dropped_Frames, Have_Their_Own_Rows)
     }
 }
 
+/// Whatever the rate of the clip is: here it is slower than the tape.
+TEST(Dropped_Frames, None_Are_Missing_Behind_A_Blank_Beginning)
+{
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Is_50 = false, .Recording = true}, 90, [&](size_t Number, Dv_Frame& Frame) {
+        if (Number < 70)
+            All_Clear(Frame);
+        Frames.push_back(Frame.Bytes);
+    });
+    const auto Found = Faults(Dv_Analysis<File_Mk>(Mkv_Dv_File(Frames)).Events);
+    EXPECT_EQ(std::ranges::count(Found, '\n'), 70) << Found;
+}
+
 /// Bytes that were lost within a frame cost none of those behind it, whether it is the last one of its cluster or not.
 TEST(Damaged_Frames, Matroska_Goes_On_Behind_Lost_Bytes)
 {
