@@ -216,7 +216,7 @@ bool File_DvDif::Sequence_Begin(const uint8_t* Block, const uint8_t* End, bool I
     const size_t Sequence = Id >> 4;
     Positions[System->Dif_Channel(Id)] = Sequence * Sequence_Blocks + Place;
     const bool Are_Pairs_Mixed = System->Dif_Channels == 4 && !System.Are_Pairs_Told();
-    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[System->Dif_Channel(Id)][Sequence];
+    Run_Places = Are_Pairs_Mixed ? nullptr : &Places_Read[Id >> 2 & 3][Sequence];
     Run_Begin = Place;
     Order_Lost = false;
     return true;
