@@ -311,7 +311,8 @@ TEST(Read_Failure, Of_A_Sound_Track_Is_Told)
         {"avi", "auds", -300, 512},
         {"avi", "auds", -530, 512}, // ends within the name of its list
         {"mkv", "A_PCM", -100, 200},
-        {"mkv", "A_PCM", -2, 60}, // the type of the track stands behind its codec
+        {"mkv", "A_PCM", -2, 60},        // the type of the track stands behind its codec
+        {"mkv", "\xD7\x81\x02", -8, 60}, // the size of its entry
         {"mov", "soun", -100, 512},
         {"mov", "soun", 100, 512},
         {"mov", "stco", 12, 4},

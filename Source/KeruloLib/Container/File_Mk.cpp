@@ -141,6 +141,8 @@ void File_Mk::Span_Header_Read()
     }
     const auto Code = Buffer_Read_Ebml_Size();
     auto Size = Buffer_Read_Ebml_Size();
+    if (!Span_Is_Healthy() && !Span_Is_Waiting() && !Clusters_Started)
+        Completeness.Part_Lose(); // zeros took its size
     Span_Code_Set(Code);
     if (Code == Segment && Size_Is_Unwritten(Size))
         Size = Unknown;
