@@ -52,6 +52,7 @@ constexpr Media_Row Media_Types[] = {
     {25, Stream_Kind::Video, u"DV"},
 };
 constexpr uint8_t Ancillary_Data = 21;
+constexpr uint64_t End_Size = 4 * 1024 * 1024; ///< has a picture in it
 constexpr std::array<double, 9> Frame_Rates = {0, 60, 60000 / 1001.0, 50, 30, 30000 / 1001.0, 25, 24, 24000 / 1001.0};
 
 const Media_Row* Media_Find(uint8_t Type)
@@ -131,6 +132,8 @@ bool File_Gxf::Sync_Seek()
         Lost_Size += Size;
         Packets_End = Position;
     }
+    if (!Is_Found && Byte_Limit == Unknown && Buffer_Origin + Buffer_Length >= Input_Size)
+        Parse_Jump(Input_Size); // the bytes left are too few for a packet
     return Is_Found;
 }
 
@@ -172,7 +175,8 @@ void File_Gxf::Span_Header_Read()
     Buffer_Skip_Bytes(10);
     Span_Code_Set(Type);
     Span_Length_Set(Packet_Size);
-    Packets_End = Buffer_Origin + Buffer_Cursor + Packet_Size;
+    Packet_Begin = Buffer_Origin + Buffer_Cursor;
+    Packets_End = Packet_Begin + Packet_Size;
 }
 
 void File_Gxf::Span_Data_Read()
@@ -213,7 +217,6 @@ void File_Gxf::Rest_Ignore()
 /// The map tells how long all tracks are: but for a tape, only whether the file has its end is left to know.
 void File_Gxf::Rest_Pass_Over()
 {
-    constexpr uint64_t End_Size = 4 * 1024 * 1024; ///< has a picture in it
     const auto Is_Wanted = [](const Gxf_Track& Track) {
         return Holds_Dv(Track) || (Track.Kind == Stream_Kind::Video && Track.Parser && !Track.Parser->Is_Filled());
     };
@@ -223,7 +226,16 @@ void File_Gxf::Rest_Pass_Over()
         return;
     for (auto& Track : Tracks)
         Track.Fed = false;
+    Byte_Limit = Unknown;
+    Span_Skip();
+    Span_Stack_Save();
     Parse_Jump(Input_Size - End_Size);
+}
+
+/// Something else lies behind the end.
+bool File_Gxf::Saved_Position_Wanted()
+{
+    return Packet_Begin < Input_Size - End_Size;
 }
 
 // ---- The map

@@ -54,6 +54,7 @@ private:
     static bool Holds_Dv(const Gxf_Track& Track);
     void Rest_Ignore();
     void Rest_Pass_Over();
+    bool Saved_Position_Wanted() override;
     bool Packet_Seek();
     uint32_t Frame_Fields() const { return Fields_Per_Frame == 1 ? 1 : 2; }
     size_t Packet_Track(size_t Id_Told) const;
@@ -64,6 +65,7 @@ private:
     void Sound_Length_Set();
     void Captions_Describe(size_t Count);
 
+    uint64_t Packet_Begin = 0;
     uint64_t Packet_Size = 0; ///< of the current one
     uint64_t Packets_End = 0; ///< up to there all was read or passed over
     Lost_Frames Lost;

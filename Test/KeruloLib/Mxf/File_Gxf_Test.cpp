@@ -54,13 +54,15 @@ TEST(File_Gxf, Reads_Only_Tapes_Whole)
     {
         uint8_t Type;
         bool Has_End;
+        size_t Size_Behind; ///< of what doesn't belong to it
         std::initializer_list<const char*> Lines;
     } Cases[] = {
-        {Jpeg, true, {"General 0 Title=Title", "Audio 0 Duration=1200"}},
-        {Jpeg, false, {"General 0 Title=Title", "Audio 0 Duration=960", "General 0 Read_Failure=Parts"}},
-        {Dv, true, {"General 0 Title=Other"}},
+        {Jpeg, true, 0, {"General 0 Title=Title", "Audio 0 Duration=1200"}},
+        {Jpeg, true, 5 << 20, {"Audio 0 Duration=1200"}},
+        {Jpeg, false, 0, {"General 0 Title=Title", "Audio 0 Duration=960", "General 0 Read_Failure=Parts"}},
+        {Dv, true, 0, {"General 0 Title=Other"}},
     };
-    for (const auto& [Type, Has_End, Lines] : Cases)
+    for (const auto& [Type, Has_End, Size_Behind, Lines] : Cases)
     {
         auto Other = Map(Track(Type, 0, "Clip.M0") + Track(10, 1, "Clip.A0"), 0, 30);
         auto Input = Other;
@@ -70,6 +72,7 @@ TEST(File_Gxf, Reads_Only_Tapes_Whole)
                      Packet(0xBF, Bytes_BE(Type << 8, 2) + Bytes_BE(100 + Frame * 2, 4) + std::string(1 << 20, 'x'));
         if (Has_End)
             Input += Packet(0xFB, "");
+        Input += std::string(Size_Behind, 'x');
         File_Gxf Parser;
         Lines_Expect(Feed(Parser, Input, {.Piece = 1 << 20, .Reads_All = true}), Lines);
     }
