@@ -435,6 +435,8 @@ void File_Flv::Streams_Conclude()
         if (Stream->Parser)
         {
             Stream->Parser->Parse_Finish();
+            if (Stream == &Audio && !Stream->Parser->Stream_Field_Get(0, Audio_BitRate).empty())
+                Stream_Field_Erase(0, Audio_BitRate_Nominal); // encoders tell it in units of 1024
             Subparser_Stream_Merge(
                 Stream->Parser.get(), {Stream == &Video ? Stream_Kind::Video : Stream_Kind::Audio, 0});
         }

@@ -73,6 +73,9 @@ TEST(File_Flv, Reads_The_Metadata)
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Metadata + Metadata)), // as servers repeat it
         {"Video 0 FrameRate=29.970", "General 0 gain=2.500", "General 0 Encoded_Application=A",
             "General 0 Format=Flash Video"});
+    // They say 93.75 of a sound of 96 Kbps.
+    Lines_Expect(Feed_Every_Way<File_Flv>(Media_Read("-f lavfi -i sine=d=2 -c:a libmp3lame -b:a 96k", "flv")),
+        {"Audio 0 BitRate=96000"});
     // A count that the tag can't hold, and values within values without end.
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\12\xFF\xFF\xFF\xFF\5"s) + Script(Nested(10000)))),
         {"Video 0 Width=352"});
