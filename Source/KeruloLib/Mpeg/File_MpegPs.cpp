@@ -323,7 +323,11 @@ void File_MpegPs::Pack_Read()
         for (size_t Id = Audio_First; Id <= Video_Last; Id++)
             Ids_Wanted.set(Id);
     }
-    Pack_Clock.Reading_Add(Pack_Time);
+    // Subtitles in a file of their own have no packs in the pauses between them.
+    const auto Is_Subtitle = [](const auto& Row) { return Row.first >= 0x20 && Row.first <= 0x3F; };
+    const bool Has_Pauses =
+        Streams.empty() && Extension_Streams.empty() && std::ranges::all_of(Private1_Streams, Is_Subtitle);
+    Pack_Clock.Reading_Add(Pack_Time, Has_Pauses ? std::optional(Pack_Time) : std::nullopt);
     File_Time = Pack_Clock.Elapsed();
     Scan_Window = std::clamp(uint64_t{Mux_Rate} * 100, Scan_Window_Minimum, Scan_Window_Maximum); // two seconds
 }

@@ -125,12 +125,17 @@ TEST(File_MpegPs, Pauses_Of_Subtitles)
         for (const uint64_t Begin : {uint64_t{0}, Behind})
             for (uint64_t Second = Begin; Second < Begin + 60; Second++)
             {
-                Stream += Pack(Second * 90000);
+                Stream += Pack(Second * 90000) + Packet(0xC0, Second * 90000, "sound");
                 if (Second == Begin || Second == Begin + 40)
                     Stream += Packet(0xBD, Second * 90000, "\x20picture"s);
             }
         Lines_Expect(Feed_Every_Way<File_MpegPs>(Stream), {"Text 0 Duration=100000"});
     }
+    // In a file of their own there is nothing in the pauses.
+    std::string Alone;
+    for (const uint64_t Second : {1, 5, 45, 300})
+        Alone += Pack(Second * 90000) + Packet(0xBD, Second * 90000, "\x20picture"s);
+    Lines_Expect(Feed_Every_Way<File_MpegPs>(Alone), {"Text 0 Duration=299000"});
 }
 
 TEST(File_MpegPs, Durations_That_The_Size_Contradicts)
