@@ -483,18 +483,19 @@ void File_Flv::Duration_Conclude()
 void File_Flv::Video_Bit_Rate_Set()
 {
     constexpr double Payload = 0.98; ///< of the tags
-    const auto Duration = Stream_Field_Get(0, General_Duration).Float64_Parse();
     if (!Stream_Count_Query(Stream_Kind::Video) || !Stream_Field_Get(0, Video_StreamSize).empty() ||
-        Input_Size == Unknown || Duration <= 0)
+        Input_Size == Unknown)
         return;
-    double Rest = static_cast<double>(Input_Size) * 8000 / Duration;
+    const auto Duration = Stream_Field_Get(0, Video_Duration).Float64_Parse();
+    double Rest = static_cast<double>(Input_Size) * 8000;
     if (Stream_Count_Query(Stream_Kind::Audio))
     {
         auto Sound = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
         if (Sound <= 0)
             Sound = Stream_Field_Get(0, Audio_BitRate_Nominal).Float64_Parse();
-        Rest = Sound > 0 ? Rest - Sound : 0;
+        Rest = Sound > 0 ? Rest - Sound * Stream_Field_Get(0, Audio_Duration).Float64_Parse() : 0;
     }
-    if (Rest > 0)
-        Stream_Field_Set(0, Video_BitRate, Text_String::Number_Make(Rest * Payload, 0), Field_Write::Replace);
+    if (Rest > 0 && Duration > 0)
+        Stream_Field_Set(
+            0, Video_BitRate, Text_String::Number_Make(Rest / Duration * Payload, 0), Field_Write::Replace);
 }

@@ -266,10 +266,14 @@ void File__Streams::Video_Bit_Rate_Complete()
         return;
     }
 
-    // What the other streams and the container leave of the whole.
+    // What the other streams and the container leave of the whole, each for as long as it lasts.
     const auto& Overall = Stream_Field_Get(0, General_OverallBitRate);
     if (Duration < 1000 || Overall.size() < 5)
         return;
+    const auto Part_Of_File = [&](size_t Pos, Field_Ref Length) {
+        const auto Part = Stream_Field_Get(Pos, Length).Float64_Parse() / static_cast<double>(Duration);
+        return Part > 0 && Part < 0.9 ? Part : 1; // tracks seldom end at the same moment
+    };
     auto Rest = Overall.Float64_Parse() * Overhead.Overall - Overhead.Overall_Less;
     for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Audio); ++Pos)
     {
@@ -278,14 +282,14 @@ void File__Streams::Video_Bit_Rate_Complete()
             Rate = Stream_Field_Get(Pos, Audio_BitRate_Nominal).Float64_Parse();
         if (Rate <= 0)
             return;
-        Rest -= Rate / Overhead.Audio + Overhead.Audio_Less;
+        Rest -= (Rate / Overhead.Audio + Overhead.Audio_Less) * Part_Of_File(Pos, Audio_Duration);
     }
     for (size_t Pos = 0; Pos < Stream_Count_Query(Stream_Kind::Text); ++Pos)
         Rest -= Stream_Field_Get(Pos, Text_BitRate).Float64_Parse() / Overhead.Text + Overhead.Text_Less;
     if (Rest < 10'000)
         return;
 
-    const auto Rate = Rest * Overhead.Video - Overhead.Video_Less;
+    const auto Rate = Rest / Part_Of_File(0, Video_Duration) * Overhead.Video - Overhead.Video_Less;
     Stream_Field_Set(0, Video_BitRate, Text_String::Number_Make(Rate, 0));
     const auto Video_Length = Stream_Field_Get(0, Video_Duration).UInt64_Parse();
     if (Stream_Field_Get(0, Video_StreamSize).empty() && Video_Length != 0)

@@ -686,6 +686,25 @@ TEST(Streams, A_Nominal_Rate_Makes_No_Stream_Larger_Than_Its_File)
         }
 }
 
+/// The file has a megabit for each of its hundred seconds.
+TEST(Streams, A_Short_Track_Takes_No_More_Of_The_File_Than_It_Lasts)
+{
+    for (const auto& [Video_Length, Audio_Length, Bit_Rate] :
+        {std::tuple(99'000, 99'000, "881100"), {50'000, 100'000, "1762200"}, {100'000, 50'000, "930600"}})
+    {
+        Parser Parser(12'500'000);
+        Parser.Stream_Field_Set(General_Format, u"Matroska");
+        Parser.Stream_Field_Set(General_Duration, 100'000);
+        Parser.Stream_Create(Stream_Kind::Video);
+        Parser.Stream_Field_Set(Video_Duration, Video_Length);
+        Parser.Stream_Create(Stream_Kind::Audio);
+        Parser.Stream_Field_Set(Audio_Duration, Audio_Length);
+        Parser.Stream_Field_Set(Audio_BitRate, 99'000);
+        Parser.Parse_Finish();
+        EXPECT_EQ(Parser.Text(0, Video_BitRate), Bit_Rate);
+    }
+}
+
 TEST(Streams, Genres_Are_Named_By_Number)
 {
     const std::pair<const char16_t*, const char*> Cases[] = {
