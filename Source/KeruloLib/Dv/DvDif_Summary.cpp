@@ -124,7 +124,7 @@ std::vector<DvDif_Range_Row> Range_Rows_Make(const DvDif_Totals& Totals, double 
     for (const DvDif_Range& Range : Totals.Ranges)
     {
         const auto Recorded = [&Range](const DvDif_Range::Edge& Edge) {
-            return Rec_Date_Text(Edge.Rec_Date) + u" " + Rec_Time_Text(Edge.Rec_Time, *Range.System, u"XX:XX:XX:XX");
+            return Rec_Date_Text(Edge.Rec_Date) + u" " + Rec_Time_Text(Edge.Rec_Time, *Range.System, u"XX:XX:XX:XX ");
         };
         const auto Begin = static_cast<uint64_t>(static_cast<double>(Range.First_Frame * 1000) / Frame_Rate);
         Rows.push_back({Range.First_Frame, Range.End_Frame - 1, Text_String::Duration_Make(Begin),
