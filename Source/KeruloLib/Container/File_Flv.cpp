@@ -154,6 +154,7 @@ void File_Flv::Span_Data_Read()
             Rm_Tag();
         break;
     default:
+        Is_Damaged |= Span_Remain_At(0) > 0;
         break;
     }
 
@@ -204,6 +205,7 @@ void File_Flv::Tag_Time_Keep()
     if (!Stream.First_Timestamp)
         Stream.First_Timestamp = Tag_Timestamp;
     Stream.Times.Add(Tag_Timestamp);
+    Stream.Bytes += Span_Remain_At(0) - std::min<uint64_t>(Span_Remain_At(0), 1);
 }
 
 // ---- Video
@@ -453,6 +455,7 @@ void File_Flv::Streams_Conclude()
         Stream_Field_Set(0, Audio_Delay,
             Stream_Field_Get(0, Audio_Delay).UInt32_Parse() + uint64_t{*Audio.First_Timestamp}, Field_Write::Replace);
     Duration_Conclude();
+    Audio_Bit_Rate_Set();
     Video_Bit_Rate_Set();
 }
 
@@ -477,6 +480,19 @@ void File_Flv::Duration_Conclude()
             Stream_Field_Set(
                 0, Field, Text_String::Number_Make(Length > 0 ? Length : Duration, 0), Field_Write::Replace);
     }
+}
+
+/// That of an MP3 of a variable bit rate follows from its size, once all tags were read.
+void File_Flv::Audio_Bit_Rate_Set()
+{
+    if (Library_Settings::Get().ParseSpeed_Read() < 1 || Is_Damaged || !Audio.Times.Is_Gapless())
+        return;
+    const auto Duration = Stream_Field_Get(0, Audio_Duration).Float64_Parse();
+    if (Stream_Field_Get(0, Audio_Format) != u"MPEG Audio" || Stream_Field_Get(0, Audio_BitRate_Mode) != u"VBR" ||
+        !Stream_Field_Get(0, Audio_BitRate).empty() || Duration <= 0)
+        return;
+    Stream_Field_Set(0, Audio_StreamSize, Audio.Bytes);
+    Stream_Field_Set(0, Audio_BitRate, Text_String::Number_Make(static_cast<double>(Audio.Bytes) * 8000 / Duration, 0));
 }
 
 /// The metadata tell what the encoder aimed at. What the file has for the video is what the sound leaves.

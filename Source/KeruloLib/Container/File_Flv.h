@@ -37,6 +37,7 @@ private:
         size_t Tags_Read = 0;
         std::optional<uint32_t> First_Timestamp;
         Track_Times Times;
+        uint64_t Bytes = 0; ///< of its tags, without what describes them
     };
 
     bool Tag_Is_Read() const;
@@ -52,6 +53,7 @@ private:
     void Picture_Size_Set(int Width, int Height);
     void Rm_Tag();
     void Duration_Conclude();
+    void Audio_Bit_Rate_Set();
     void Video_Bit_Rate_Set();
 
     // Script data
@@ -81,6 +83,7 @@ private:
     } End_Seek = End_Step::None;
     std::optional<uint64_t> Last_Tag_Size; ///< of the tag to come, as the size behind it says
     bool Is_End_Lost = false;              ///< nothing tells how long the file is but its metadata
+    bool Is_Damaged = false;               ///< what stands where a tag should is none
     bool Metadata_Read = false;
     bool Metadata_Repeated = false; ///< what it tells is there already
     std::optional<uint64_t> Meta_File_Size;

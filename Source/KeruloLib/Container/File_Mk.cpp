@@ -355,7 +355,7 @@ void File_Mk::Attachment_Data_Read()
         Attachments.back().Description = u"Yes";
 }
 
-// ---- Tags, of which only the lengths of the tracks are read
+// ---- Tags, of which only the lengths and sizes of the tracks are read
 
 void File_Mk::Tag_Begin()
 {
@@ -375,13 +375,19 @@ void File_Mk::Tag_Name_Read()
 
 void File_Mk::Tag_Text_Read()
 {
-    if (const auto Told = Lengths_Told.find(Tag_Track); Told != Lengths_Told.end() && Tag_Name == u"_STATISTICS_TAGS")
-        Told->second.Is_End = false; // their writer measures from the first frame
+    const auto Text = Text_Read();
+    if (const auto Told = Lengths_Told.find(Tag_Track); Told != Lengths_Told.end())
+    {
+        if (Tag_Name == u"_STATISTICS_TAGS")
+            Told->second.Is_End = false; // their writer measures from the first frame
+        else if (Tag_Name == u"NUMBER_OF_BYTES")
+            Told->second.Bytes = Text.UInt64_Parse(); // ffmpeg copies that of its source, but before its own DURATION
+    }
     if (Tag_Name != u"DURATION" || !Tag_Track || Lengths_Told.size() >= Lengths_Limit)
         return;
     Text_List Parts; // "01:02:03.456789012"
     Parts.Delimiter = u":";
-    Parts.Text_Split(Text_Read());
+    Parts.Text_Split(Text);
     double Seconds = 0;
     for (const auto& Part : Parts)
         Seconds = Seconds * 60 + Part.Float64_Parse();

@@ -59,6 +59,7 @@ private:
         uint64_t Uid = 0;
         uint64_t Block_Count = 0;
         Track_Times Frame_Times;
+        uint64_t Bytes = 0;                ///< of its frames
         std::optional<int64_t> Time_First; ///< of its blocks, in units of the time scale
         std::vector<int64_t> Times;
         uint32_t Bytes_Per_Second = 0;
@@ -176,6 +177,7 @@ private:
     void Codec_Search(uint64_t Number);
     void Tracks_Waiting_Update();
     bool Lengths_Known() const;
+    static bool Is_Size_Sought(const Mk_Track& Track);
     void Lengths_Seek();
 
     // Damaged tapes
@@ -216,6 +218,7 @@ private:
     // The end
     void Track_Conclude(Mk_Track& Track);
     void Duration_Set(const Mk_Track& Track);
+    void Sound_Size_Set(const Mk_Track& Track);
     void Pcm_Bit_Rate_Set(size_t Pos);
     void Frame_Rate_Test(Mk_Track& Track);
     void Delay_Set(Mk_Track& Track, const Text_String& Bit_Rate);
@@ -232,11 +235,12 @@ private:
         bool Is_Picture = true; ///< unless its type says otherwise
     };
     std::vector<Attachment> Attachments;
-    /// What the tags of a track tell of its length.
+    /// What the tags of a track tell of its length and size.
     struct Told_Length
     {
         double Milliseconds = 0;
         bool Is_End = true; ///< counted from the beginning of the file
+        uint64_t Bytes = 0;
     };
     std::map<uint64_t, Told_Length> Lengths_Told; ///< by the unique IDs of the tracks
     uint64_t Tag_Track = 0;

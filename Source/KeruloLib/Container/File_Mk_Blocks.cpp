@@ -52,12 +52,24 @@ void File_Mk::Tracks_Waiting_Update()
         Lengths_Seek();
 }
 
-/// Whether tags tell how long each track is.
+/// Whether tags tell how long each track is, and how large where that is sought.
 bool File_Mk::Lengths_Known() const
 {
     return std::ranges::all_of(Tracks, [this](const auto& Row) {
-        return Row.second.Kind == Stream_Kind::Text || Lengths_Told.contains(Row.second.Uid);
+        const auto Told = Lengths_Told.find(Row.second.Uid);
+        return Row.second.Kind == Stream_Kind::Text ||
+               (Told != Lengths_Told.end() && (Told->second.Bytes || !Is_Size_Sought(Row.second)));
     });
+}
+
+/// The bit rate of an MP3 follows from its size where it is a variable one, and no header of the stream tells it.
+bool File_Mk::Is_Size_Sought(const Mk_Track& Track)
+{
+    const auto Is = [&](Audio_Field Field, std::u16string_view Value) {
+        return Track.Parser->Stream_Field_Get(0, Field) == Value;
+    };
+    return Track.Kind == Stream_Kind::Audio && Track.Parser && Is(Audio_Format, u"MPEG Audio") &&
+           Is(Audio_BitRate_Mode, u"VBR") && Is(Audio_BitRate, u"");
 }
 
 /// Once everything else is known. The tags may stand behind the blocks; without them the last blocks tell it.
@@ -105,6 +117,7 @@ void File_Mk::Block_Read()
     Track.Frame_Times.Add(Begin);
     if (Flags & Lacing_Flags && Span_Left()) // the number of the frames behind the first one
         Track.Frame_Times.Add(Begin + Buffer_Peek_Int8() * Track.Frame_Times.Frame_Length);
+    Track.Bytes += Span_Left();
     if (!Track.Block_Count++)
         Dv_Track_Begin(Track.Parser.get(), std::views::values(Tracks), &Mk_Track::Pos);
     if (!Track.Searching_Payload && !Track.Searching_Times && !Track.Searching_Time_First && !Track.Searching_Codec)

@@ -58,6 +58,7 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
             Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate);
             if (Bit_Rate.empty())
                 Bit_Rate = Track.Parser->Stream_Field_Get(0, Audio_BitRate_Nominal);
+            Sound_Size_Set(Track);
         }
         Subparser_Stream_Merge(Track.Parser.get(), {Track.Kind, Track.Pos});
         if (!Is_Length_Known) // the parser has seen but a few frames
@@ -112,6 +113,22 @@ void File_Mk::Duration_Set(const Mk_Track& Track)
         Length = Longest > 0 ? std::min(Track.Frame_Times.Length(), Longest) : Track.Frame_Times.Length();
     if (Length > 0)
         Stream_Field_Set({Track.Kind, Track.Pos}, Generic_Field::Duration, Text_String::Number_Make(Length, 0));
+}
+
+/// With the duration it gives the bit rate, if all of the track was there to be read.
+void File_Mk::Sound_Size_Set(const Mk_Track& Track)
+{
+    if (!Is_Size_Sought(Track) || Completeness.Is_Cut(Input_Size))
+        return;
+    const auto Told = Lengths_Told.find(Track.Uid);
+    // Behind damage no track is read on.
+    const auto Reaches_End = [this](const auto& Row) {
+        return Row.second.Frame_Times.End() > 0.99 * Milliseconds(Segment_Duration);
+    };
+    if (Told != Lengths_Told.end() && Told->second.Bytes)
+        Stream_Field_Set(Track.Pos, Audio_StreamSize, Told->second.Bytes);
+    else if (Saved_Position_Wanted() && Track.Frame_Times.Is_Gapless() && std::ranges::any_of(Tracks, Reaches_End))
+        Stream_Field_Set(Track.Pos, Audio_StreamSize, Track.Bytes);
 }
 
 /// Matroska doesn't tell it, but it follows from the rest. For ADPCM many writers get it wrong.

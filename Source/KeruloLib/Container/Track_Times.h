@@ -16,12 +16,15 @@ public:
         const double Step = Time - std::exchange(Latest, Time);
         if (Step > 0)
             Step_Shortest = std::min(Step_Shortest, Step);
+        Has_Gap |= First < Infinity && Step > Pause;
         First = std::min(First, Time);
         Last = std::max(Last, Time);
     }
     /// The frames up to the next one are passed over.
     void Jump() { Latest = Last = -Infinity; }
 
+    /// Whether something was passed over, or lost.
+    bool Is_Gapless() const { return !Has_Gap; }
     double Begin() const { return First; }
     /// Before everything else when it isn't known.
     double End() const
@@ -41,4 +44,5 @@ private:
     double Latest = -Infinity;
     double Last = -Infinity;
     double Step_Shortest = Infinity;
+    bool Has_Gap = false;
 };

@@ -84,6 +84,7 @@ TEST(Audio_In_Containers, Begins_With_Silence)
                                                   "-c:v libx264 -preset ultrafast -c:a libmp3lame -q:a 4",
             Container));
         EXPECT_NE(Found.find("BitRate_Mode=VBR\n"), std::string::npos) << Container << "\n" << Found;
+        EXPECT_NEAR(std::atoi(&Found[Found.find("\nBitRate=") + 9]), 39'000, 3000) << Container;
     }
     Library_Settings::Get().Setting_Apply(u"ParseSpeed", u"0");
 }
