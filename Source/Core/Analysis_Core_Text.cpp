@@ -34,16 +34,19 @@ float Analysis_Core::Field_Number(size_t File, const char16_t* Name) const
     return List_Handle->Field_By_Name(File, Stream_Kind::Video, Video_Reported(File), Name).Float32_Parse();
 }
 
-/// Many containers count only the frames that are there: where some were dropped, their times tell the rate.
+/// Many containers count only the frames that are there: where some were dropped, their times tell the rate. In a clip
+/// that is too short to tell, 30 frames a second are 29.97.
 double Analysis_Core::Frame_Rate(size_t File)
 {
-    constexpr double Clock_Error = 0.0012; // 30 frames a second may be 29.97
     const double Told = Field_Number(File, u"FrameRate");
+    const double Tape = Tape_Rate(File);
     const std::scoped_lock Scope(Records_Lock);
     if (File >= File_Frames_List.size() || !File_Frames_List[File] || !File_Frames_List[File]->Totals.Frames)
-        return Told > 0 ? Told : 29.97F;
-    const double Judged = File_Frames_List[File]->Totals.Frame_Rate;
-    return std::abs(Told - Judged) < Clock_Error * Judged ? Told : Judged;
+        return Told > 0 ? Told : Tape;
+    const DvDif_Totals& Totals = File_Frames_List[File]->Totals;
+    const double Rate = DvDif_Rates_Match(Told, Totals.Frame_Rate) ? Told : Totals.Frame_Rate;
+    const bool Is_Of_Tape = std::abs(Rate / Tape - 1) * static_cast<double>(Totals.Frames) < 1;
+    return Is_Of_Tape && DvDif_Rates_Match(Rate, Tape) ? Tape : Rate;
 }
 
 double Analysis_Core::Tape_Rate(size_t File) const

@@ -213,13 +213,16 @@ TEST(Xml_Reports, Go_By_The_Rate_Of_The_Clip)
         const char* Arguments;
         const char* Ending;
         const char* Rate;
-        const char* Time; ///< of frame 49
+        const char* Time; ///< of the last frame
     } Cases[] = {
         {"testsrc2=s=960x720:r=24 -pix_fmt yuv422p", "mov", "FALSE 24", "00:00:02.041"},
         {"testsrc2=s=960x720:r=24 -pix_fmt yuv422p", "mkv", "FALSE 24", "00:00:02.041"},
         {"testsrc2=s=960x720:r=25 -pix_fmt yuv422p", "mxf", "FALSE 25", "00:00:01.960"},
         {"testsrc2=s=720x576:r=25 -bsf:v 'noise=drop=eq(n\\,9)' -pix_fmt yuv420p", "mov", "FALSE 25", "00:00:01.960"},
         {"testsrc2=s=720x480:r=30000/1001 -pix_fmt yuv411p", "mov", "TRUE 30", "00:00:01.634"},
+        // Empty chunks fill the time of each frame: it is too short to tell whether they are 30 a second.
+        {"testsrc2=s=720x480:r=30000/1001 -t 0.4 -pix_fmt yuv411p -enc_time_base 1/600", "avi", "TRUE 30",
+            "00:00:00.367"},
     };
     const auto Element = [](const std::string& Text, const std::string& Name) {
         const size_t Begin = Text.rfind("<" + Name + ">") + Name.size() + 2;

@@ -49,9 +49,9 @@ void File_Mk::Track_Conclude(Mk_Track& Track)
         // The rate of the blocks is rounded, and lower where frames were dropped: only a clip of another rate than its
         // tape's needs it.
         const double Rate = Stream_Field_Get(Track.Pos, Video_FrameRate).Float64_Parse();
-        const auto Is_Rate = [=](double Other) { return std::abs(Rate - Other) < 0.0012 * Other; };
-        if (Is_Taped && (!Is_Rate(1 / Track.Parser->Frame_Seconds()) ||
-                            Is_Rate(Track.Parser->Stream_Field_Get(0, Video_FrameRate).Float64_Parse())))
+        const double Tape_Rate = Track.Parser->Stream_Field_Get(0, Video_FrameRate).Float64_Parse();
+        if (Is_Taped &&
+            (!DvDif_Rates_Match(Rate, 1 / Track.Parser->Frame_Seconds()) || DvDif_Rates_Match(Rate, Tape_Rate)))
             Stream_Field_Erase(Track.Pos, Video_FrameRate);
         if (Track.Kind == Stream_Kind::Audio && Track.Parser->Stream_Count_Query(Stream_Kind::Audio))
         {

@@ -118,3 +118,10 @@ constexpr const DvDif_System& DvDif_System_Counted(const DvDif_System& System, D
     const auto& Plain = DvDif_System_Find(System.Is_50, System.Signal, System.Dif_Channels > 1, System.Is_Hd);
     return DvDif_Systems_Counted[static_cast<size_t>(Counting)][static_cast<size_t>(&Plain - DvDif_Systems)];
 }
+
+/// Whether only rounding tells two frame rates apart: 30 frames a second may be 29.97.
+constexpr bool DvDif_Rates_Match(double Rate, double Other)
+{
+    const double Rounding = 0.0012 * Other;
+    return Rate > Other - Rounding && Rate < Other + Rounding;
+}

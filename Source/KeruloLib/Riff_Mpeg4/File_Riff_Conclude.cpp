@@ -112,7 +112,10 @@ void File_Riff::Fillers_Conclude(Riff_Stream_Record& Stream)
     if (Frames_Per_Chunk > 1 - Clock_Error)
         return;
     Stream.Index_Count = static_cast<uint64_t>(std::llround(Stream.Index_Count * Frames_Per_Chunk));
-    Stream_Field_Set(Stream.Pos, Video_FrameRate, 1 / Frame_Seconds, Field_Write::Replace);
+    // Whole chunks round the rate of the frames.
+    const double Tape_Rate = Stream.Parser->Stream_Field_Get(0, Video_FrameRate).Float64_Parse();
+    const bool Is_Of_Tape = DvDif_Rates_Match(1 / Frame_Seconds, Tape_Rate);
+    Stream_Field_Set(Stream.Pos, Video_FrameRate, Is_Of_Tape ? Tape_Rate : 1 / Frame_Seconds, Field_Write::Replace);
 }
 
 /// Adds what the stream's parser found, and what only the container knows of it.
