@@ -21,12 +21,6 @@ void File_Mk::Streams_Conclude()
     for (const auto& Attached : Attachments)
         if (Attached.Is_Picture && !Attached.Description.empty())
             Stream_Field_Set(0, General_Cover, Attached.Description);
-    if (Stream_Count_Query(Stream_Kind::Video) == 1)
-    {
-        Streams_Complete_Pass();
-        General_Complete_Pass(); // the sizes of the frames aren't known
-        File_DvDif::Bit_Rate_Tidy(*this);
-    }
 }
 
 void File_Mk::Track_Conclude(Mk_Track& Track)

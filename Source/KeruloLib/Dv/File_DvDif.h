@@ -62,9 +62,6 @@ public:
     bool Is_Track_Begun() const { return Track_Begun; }
     bool Is_First_Track() const { return Track_First; }
 
-    /// Of a container's first Video stream, once its bit rate is known.
-    static void Bit_Rate_Tidy(File__Analyze& Container);
-
 protected:
     void Buffer_Parse() override;
     void Span_Header_Read() override { Span_Wait_More(); } // Buffer_Parse left the beginning of a block

@@ -141,19 +141,6 @@ void File_DvDif::Audio_Streams_Set()
     }
 }
 
-/// DVCPRO HD fills up to its constant rate.
-void File_DvDif::Bit_Rate_Tidy(File__Analyze& Container)
-{
-    const auto Maximum = Container.Stream_Field_Get(0, Video_BitRate_Maximum).UInt32_Parse();
-    if (Container.Stream_Field_Get(0, Video_Format) != u"DV" ||
-        Container.Stream_Field_Get(0, Video_Format_Commercial) != u"DVCPRO HD" || !Maximum ||
-        Container.Stream_Field_Get(0, Video_BitRate).UInt32_Parse() < Maximum)
-        return;
-    Container.Stream_Field_Erase(0, Video_BitRate_Maximum);
-    Container.Stream_Field_Set(0, Video_BitRate, Maximum, Field_Write::Replace);
-    Container.Stream_Field_Set(0, Video_BitRate_Mode, u"CBR", Field_Write::Replace);
-}
-
 void File_DvDif::Commercial_Name_Set()
 {
     const char16_t* Name = u"DVCPRO";
@@ -196,12 +183,8 @@ void File_DvDif::Streams_Conclude()
             Subparser_Streams_Merge(Caption_Parsers[Field].get());
             Stream_Field_Set(Stream_Count_Query(Stream_Kind::Text) - 1, Text_ID, Field);
         }
-    if (!Is_Subparser && System->Is_Hd)
-    {
-        // Without a container nothing is left out.
+    if (!Is_Subparser && System->Is_Hd) // without a container nothing is left out
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Maximum), Field_Write::Replace);
-        Bit_Rate_Tidy(*this);
-    }
 
     if (Analysis_Is_On())
         Reporter.Finish(*this, *Settings);

@@ -125,6 +125,16 @@ void File__Streams::Video_Complete(size_t Pos)
         Stream_Field_Set(Pos, Video_PixelAspectRatio, 1.0);
     Video_Standard_Complete(Pos);
 
+    // DVCPRO HD fills up to its constant rate.
+    const auto Maximum = Stream_Field_Get(Pos, Video_BitRate_Maximum);
+    if (Stream_Field_Get(Pos, Video_Format_Commercial_IfAny) == u"DVCPRO HD" && !Maximum.empty() &&
+        Stream_Field_Get(Pos, Video_BitRate).UInt32_Parse() >= Maximum.UInt32_Parse())
+    {
+        Stream_Field_Erase(Pos, Video_BitRate_Maximum);
+        Stream_Field_Set(Pos, Video_BitRate, Maximum, Field_Write::Replace);
+        Stream_Field_Set(Pos, Video_BitRate_Mode, u"CBR", Field_Write::Replace);
+    }
+
     if (Stream_Count_Query(Stream_Kind::Video) == 1 && Stream_Count_Query(Stream_Kind::Audio) == 0 &&
         Stream_Field_Get(0, General_Format) == u"MXF")
     {

@@ -434,12 +434,6 @@ void File_Gxf::Streams_Conclude()
     }
     if (Stream_Field_Get(0, Video_Format) == u"MPEG Video" && Stream_Field_Get(0, Video_BitRate).empty())
         Stream_Field_Set(0, Video_BitRate, Stream_Field_Get(0, Video_BitRate_Nominal));
-    if (Stream_Count_Query(Stream_Kind::Video) == 1)
-    {
-        Streams_Complete_Pass();
-        General_Complete_Pass(); // the sizes of the frames aren't known
-        File_DvDif::Bit_Rate_Tidy(*this);
-    }
 }
 
 /// "Clip.M0" is the picture of a clip; "Clip.A0", "Clip.A1" and so on are the channels of one sound.

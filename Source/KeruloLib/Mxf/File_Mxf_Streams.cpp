@@ -361,7 +361,6 @@ void File_Mxf::Commercial_Name_Conclude()
     if (Stream_Count_Query(Stream_Kind::Video) != 1)
         return;
     Streams_Complete_Pass(); // the names go by the bit rate
-    File_DvDif::Bit_Rate_Tidy(*this);
     Text_String Name = Stream_Field_Get(0, Video_Format_Commercial_IfAny);
     if (Name.empty() && Stream_Field_Get(0, Video_Format) == u"DV")
         Name = u"DV";

@@ -1,5 +1,4 @@
 #include "KeruloLib/Container/Wave_Format.h"
-#include "KeruloLib/Dv/File_DvDif.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "KeruloLib/Riff_Mpeg4/Mpeg4_Text.h"
@@ -55,7 +54,6 @@ void File_Mpeg4::Streams_Conclude()
     if (Stream_Count_Query(Stream_Kind::Video) == 1)
     {
         Streams_Complete_Pass(); // the names go by the bit rate
-        File_DvDif::Bit_Rate_Tidy(*this);
         Commercial_Name_Set();
     }
 }
