@@ -456,7 +456,6 @@ void File_Flv::Streams_Conclude()
             Stream_Field_Get(0, Audio_Delay).UInt32_Parse() + uint64_t{*Audio.First_Timestamp}, Field_Write::Replace);
     Duration_Conclude();
     Audio_Bit_Rate_Set();
-    Video_Bit_Rate_Set();
 }
 
 /// A track whose end wasn't read lasts as long as the file.
@@ -493,25 +492,4 @@ void File_Flv::Audio_Bit_Rate_Set()
         return;
     Stream_Field_Set(0, Audio_StreamSize, Audio.Bytes);
     Stream_Field_Set(0, Audio_BitRate, Text_String::Number_Make(static_cast<double>(Audio.Bytes) * 8000 / Duration, 0));
-}
-
-/// The metadata tell what the encoder aimed at. What the file has for the video is what the sound leaves.
-void File_Flv::Video_Bit_Rate_Set()
-{
-    constexpr double Payload = 0.98; ///< of the tags
-    if (!Stream_Count_Query(Stream_Kind::Video) || !Stream_Field_Get(0, Video_StreamSize).empty() ||
-        Input_Size == Unknown)
-        return;
-    const auto Duration = Stream_Field_Get(0, Video_Duration).Float64_Parse();
-    double Rest = static_cast<double>(Input_Size) * 8000;
-    if (Stream_Count_Query(Stream_Kind::Audio))
-    {
-        auto Sound = Stream_Field_Get(0, Audio_BitRate).Float64_Parse();
-        if (Sound <= 0)
-            Sound = Stream_Field_Get(0, Audio_BitRate_Nominal).Float64_Parse();
-        Rest = Sound > 0 ? Rest - Sound * Stream_Field_Get(0, Audio_Duration).Float64_Parse() : 0;
-    }
-    if (Rest > 0 && Duration > 0)
-        Stream_Field_Set(
-            0, Video_BitRate, Text_String::Number_Make(Rest / Duration * Payload, 0), Field_Write::Replace);
 }

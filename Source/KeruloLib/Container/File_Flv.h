@@ -54,7 +54,6 @@ private:
     void Rm_Tag();
     void Duration_Conclude();
     void Audio_Bit_Rate_Set();
-    void Video_Bit_Rate_Set();
 
     // Script data
     void Script_Tag();

@@ -40,6 +40,7 @@ constexpr Container_Overhead Overheads[] = {
     {u"MPEG-TS", 0.99, 0, 0.96, 0, 0.96, 0, 0.97, 0},
     {u"MPEG-PS", 0.99, 0, 0.99, 0, 0.99, 0, 0.99, 0},
     {u"Matroska", 0.99, 0, 0.99, 0, 0.99, 0, 0.99, 0},
+    {u"Flash Video", 1, 0, 1, 0, 1, 0, 0.98, 0, 1000},
     {u"MXF", 1, 190'000, 1, 50'000, 1, 0, 1, 0, 1000}, // each element is filled up to a whole sector
     {u"", 0.98, 5000, 0.98, 2000, 0.98, 2000, 0.98, 2000},
 };

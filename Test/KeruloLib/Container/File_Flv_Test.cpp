@@ -79,9 +79,9 @@ TEST(File_Flv, Reads_The_Metadata)
     // Sound of a high rate that ends at once leaves the rest of the file to the video.
     const auto Sound = Tag(8, 0, "\x5F speech") + Tag(8, 10, "\x5F speech");
     const auto Rates = Script("\10\0\0\0\1"s + Number("audiodatarate", 100) + "\0\0\11"s);
+    const auto Pictures = Screen_Video("").substr(Header.size()) + Tag(9, 2000, Screen_Picture + std::string(9000, 0));
     File_Flv Parser;
-    EXPECT_NE(Feed(Parser, Header + Rates + Sound + Screen_Video("").substr(Header.size()), {.Reads_All = true})
-                  .find("Video 0 BitRate="),
+    EXPECT_NE(Feed(Parser, Header + Rates + Sound + Pictures, {.Reads_All = true}).find("Video 0 BitRate="),
         std::string::npos);
     // A count that the tag can't hold, and values within values without end.
     Lines_Expect(Feed_Every_Way<File_Flv>(Screen_Video(Script("\12\xFF\xFF\xFF\xFF\5"s) + Script(Nested(10000)))),
