@@ -602,6 +602,10 @@ TEST_F(GUI_Main_Test, Text_Views_Keep_Their_Place_Until_Other_Files_Come)
             Choose("&View", Command);
         };
         EXPECT_EQ(Place_After(Leave), std::pair(true, false)) << Command;
+        View.verticalScrollBar()->setValue(View.verticalScrollBar()->maximum());
+        Leave();
+        QApplication::processEvents();
+        EXPECT_EQ(View.verticalScrollBar()->value(), View.verticalScrollBar()->maximum()) << Command;
         EXPECT_EQ(Place_After([&] { Open(Names); }), std::pair(false, true)) << Command;
         const auto Open_Elsewhere = [&] {
             Tabs()->setCurrentIndex(0);

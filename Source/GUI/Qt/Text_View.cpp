@@ -54,6 +54,9 @@ void Text_View::Text_Set(std::string Text)
         Longest = std::max(Longest, Columns_Count(Lines.Line(Line)));
     Columns = std::min<size_t>(Longest, 1000000);
     Scroll_Ranges_Set();
+    // Else the scroll bars come later, and until then the range lacks the line that the lower one covers.
+    QEvent Layout(QEvent::LayoutRequest);
+    QApplication::sendEvent(this, &Layout);
     horizontalScrollBar()->setValue(0);
     verticalScrollBar()->setValue(0);
     Selection_Set({}, {});
