@@ -501,6 +501,7 @@ TEST_F(GUI_Main_Test, The_Frame_Table_Keeps_Its_File)
     QMimeData More;
     More.setUrls({QUrl::fromLocalFile(Sound_Dv_Make()), QUrl::fromLocalFile(Tape), QUrl::fromLocalFile(Path("Tapes"))});
     Drop_On(Window, More);
+    EXPECT_TRUE(Is_Kept()); // until the others are there
     while (Core.List().Files_Count() < 2)
         QApplication::processEvents();
     Progress()->cancel();

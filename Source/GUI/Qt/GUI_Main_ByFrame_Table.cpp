@@ -159,10 +159,7 @@ GUI_Main_ByFrame_Table::GUI_Main_ByFrame_Table(Analysis_Core* Analysis, QWidget*
 bool GUI_Main_ByFrame_Table::event(QEvent* Event)
 {
     if (Event->type() == View_Event_Rewind)
-    {
-        const QSignalBlocker Blocker(Files);
-        Files->clear();
-    }
+        Is_List_Old = true;
     if (Window_Event_Handle(*Event))
         return true;
     if (Event->type() != View_Event_ResetSizes)
@@ -195,6 +192,8 @@ void GUI_Main_ByFrame_Table::Content_Make(bool Is_Growing)
 void GUI_Main_ByFrame_Table::Files_Add()
 {
     const QSignalBlocker Blocker(Files);
+    if (std::exchange(Is_List_Old, false))
+        Files->clear();
     const QStringList Names = QString::fromStdString(Core->File_Names_Text()).split('\n');
     for (int File = Files->count(); File < Names.size() - 1; File++) // nothing follows the last line feed
     {

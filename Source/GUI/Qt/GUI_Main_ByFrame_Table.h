@@ -42,4 +42,5 @@ private:
     QLabel* Warnings; ///< only there when the file has some
     QTableView* Table;
     Frame_Table_Model* Frames;
+    bool Is_List_Old = false; ///< other files are coming; until they are shown, it stays with its frames
 };
