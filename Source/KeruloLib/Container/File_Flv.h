@@ -72,7 +72,7 @@ private:
     size_t Script_Values_Read = 0;
     std::vector<uint32_t> Video_Timestamps;
     uint32_t Tag_Timestamp = 0;
-    std::optional<uint32_t> First_Shown_After; ///< its time the first picture of H.264
+    std::optional<uint32_t> First_Shown_After; ///< how long after the time of its tag the first H.264 picture is shown
     enum class End_Step : uint8_t
     {
         None,
