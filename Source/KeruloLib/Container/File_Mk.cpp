@@ -157,7 +157,8 @@ void File_Mk::Span_Header_Read()
 
 void File_Mk::Span_Data_Read()
 {
-    if (Span_Level_Read() == 1 && Span_Code != Ebml && Span_Code != Segment)
+    const bool Is_Foreign = Span_Level_Read() == 1 && Span_Code != Ebml && Span_Code != Segment;
+    if (Is_Foreign || Span_Position() - Span_Header_Size == Read_From)
     {
         Parse_Finish();
         return;
@@ -232,13 +233,13 @@ void File_Mk::Seek_Id_Read()
     Seek_Id = Integer_Read();
 }
 
-/// Others write one without positions.
+/// Others write one without positions. Tags that follow the first ones are met on the way from those to the end.
 void File_Mk::Seek_Position_Read()
 {
     const auto Position = Integer_Read();
     if (Position == Unknown)
         Completeness.Last_Expect();
-    else if (Seek_Id == Tags && Position < Input_Size)
+    else if (Seek_Id == Tags && !Tags_Position && Position < Input_Size)
         Tags_Position = Segment_Data + Position;
 }
 

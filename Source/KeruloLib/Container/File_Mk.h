@@ -177,6 +177,7 @@ private:
     void Codec_Search(uint64_t Number);
     void Tracks_Waiting_Update();
     bool Lengths_Known() const;
+    bool Last_Blocks_Wanted() const;
     static bool Is_Size_Sought(const Mk_Track& Track);
     void Lengths_Seek();
 
@@ -247,6 +248,7 @@ private:
     Text_String Tag_Name;
     uint64_t Seek_Id = 0;
     uint64_t Tags_Position = 0;
+    uint64_t Read_From = Unknown;    ///< once all was read from there to the end, before the last blocks
     uint64_t Segment_Data = 0;       ///< where its first element begins
     uint64_t Time_Scale = 1'000'000; ///< nanoseconds of a unit
     double Segment_Duration = 0;

@@ -78,16 +78,23 @@ void File_Mk::Lengths_Seek()
     if (!Lengths_Known() && Tags_Position > Span_Position())
     {
         Span_Stack_Save();
-        Parse_Jump(std::exchange(Tags_Position, 0));
+        Parse_Jump(Tags_Position);
     }
-    else if (!Saved_Position_Wanted())
+    else if (!Last_Blocks_Wanted())
         Parse_Finish();
 }
 
 /// Whether the file is read on up to its last blocks.
-bool File_Mk::Saved_Position_Wanted()
+bool File_Mk::Last_Blocks_Wanted() const
 {
     return !Lengths_Known() && Library_Settings::Get().ParseSpeed_Read() >= 1;
+}
+
+/// At the end of the file: whether to go back to the blocks that were passed over.
+bool File_Mk::Saved_Position_Wanted()
+{
+    Read_From = std::exchange(Tags_Position, 0);
+    return Last_Blocks_Wanted();
 }
 
 void File_Mk::Cluster_Time_Read()

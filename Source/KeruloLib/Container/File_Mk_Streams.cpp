@@ -121,7 +121,7 @@ void File_Mk::Sound_Size_Set(const Mk_Track& Track)
     };
     if (Told != Lengths_Told.end() && Told->second.Bytes)
         Stream_Field_Set(Track.Pos, Audio_StreamSize, Told->second.Bytes);
-    else if (Saved_Position_Wanted() && Track.Frame_Times.Is_Gapless() && std::ranges::any_of(Tracks, Reaches_End))
+    else if (Last_Blocks_Wanted() && Track.Frame_Times.Is_Gapless() && std::ranges::any_of(Tracks, Reaches_End))
         Stream_Field_Set(Track.Pos, Audio_StreamSize, Track.Bytes);
 }
 

@@ -143,7 +143,8 @@ TEST(File_Mk, Finds_The_Length_Of_A_Track_In_The_Tags_Behind_It)
     };
     const auto Duration = Tag("DURATION", "00:01:01.500000000");
     for (const auto& [Values, Expected] : {std::pair(Duration, "Video 0 Duration=60500"),
-             {Duration + Tag("_STATISTICS_TAGS", "DURATION"), "Video 0 Duration=61500"}})
+             {Duration + Tag("_STATISTICS_TAGS", "DURATION"), "Video 0 Duration=61500"},
+             {Tag("ARTIST", "Ann"), "General 0 Cover=Yes"}}) // once, though the blocks are sought behind it
     {
         const auto Blocks_And_Tracks = Mkv_Element(Tracks, Video_Entry()) + Mkv_Element(Cluster, Blocks(0, 40));
         const auto Seek = [](uint64_t Position) {
@@ -151,9 +152,12 @@ TEST(File_Mk, Finds_The_Length_Of_A_Track_In_The_Tags_Behind_It)
                 0x114D9B74, Mkv_Element(0x4DBB, Mkv_Number(0x53AB, Tags) + Mkv_Number(0x53AC, Position)));
         };
         const auto Behind =
-            Mkv_Element(Tags, Mkv_Element(0x7373, Mkv_Element(0x63C0, Mkv_Number(0x63C5, 77)) + Values));
+            Mkv_Element(Tags, Mkv_Element(0x7373, Mkv_Element(0x63C0, Mkv_Number(0x63C5, 77)) + Values)) +
+            Mkv_Element(0x1941A469, Mkv_Element(0x61A7, Mkv_Element(0x465C, "data")));
         const auto File = Mkv_File(Seek(Seek(0).size() + Blocks_And_Tracks.size()) + Blocks_And_Tracks + Behind);
         Lines_Expect(Feed_Every_Way<File_Mk>(File), {Expected, "Video 0 FrameRate=25.000"});
+        File_Mk Parser;
+        Lines_Expect(Feed(Parser, File, {.Reads_All = true}), {Expected});
     }
 }
 
