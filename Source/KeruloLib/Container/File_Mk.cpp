@@ -108,7 +108,7 @@ const Element_Table<File_Mk> File_Mk::Elements = {
             // The elements of a cluster.
             {Id(0xE7), &File_Mk::Cluster_Time_Read},
             {Id(0xA3), &File_Mk::Block_Read},
-            {Id(0xA0), nullptr, {{Id(0xA1), &File_Mk::Block_Read}}},
+            {Id(0xA0), nullptr, {{Id(0xA1), &File_Mk::Block_Read}, {Id(0x9B), &File_Mk::Block_Duration_Read}}},
         }},
 };
 

@@ -172,6 +172,7 @@ private:
     void Blocks_Await();
     void Cluster_Time_Read();
     void Block_Read();
+    void Block_Duration_Read();
     std::vector<size_t> Lace_Sizes_Read(uint8_t Lacing);
     void Frame_Feed(Mk_Track& Track, size_t Size);
     void Codec_Search(uint64_t Number);
@@ -219,6 +220,7 @@ private:
     // The end
     void Track_Conclude(Mk_Track& Track);
     void Duration_Set(const Mk_Track& Track);
+    bool Last_Blocks_Met() const;
     void Sound_Size_Set(const Mk_Track& Track);
     void Pcm_Bit_Rate_Set(size_t Pos);
     void Frame_Rate_Test(Mk_Track& Track);
@@ -253,6 +255,8 @@ private:
     uint64_t Time_Scale = 1'000'000; ///< nanoseconds of a unit
     double Segment_Duration = 0;
     int64_t Cluster_Time = 0;
+    double Block_Begin = 0; ///< of the last one, in milliseconds
+    double Blocks_End = 0;  ///< of those that tell how long they last
     bool Clusters_Started = false;
 
     bool Is_Tape_Possible = false; ///< while the frames of DV are to be analysed

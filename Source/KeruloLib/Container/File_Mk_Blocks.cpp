@@ -121,6 +121,7 @@ void File_Mk::Block_Read()
     auto& Track = Found->second;
     Span_Code = Number; // which names what is demultiplexed
     const double Begin = Milliseconds(static_cast<double>(Time));
+    Block_Begin = Begin;
     Track.Frame_Times.Add(Begin);
     if (Flags & Lacing_Flags && Span_Left()) // the number of the frames behind the first one
         Track.Frame_Times.Add(Begin + Buffer_Peek_Int8() * Track.Frame_Times.Frame_Length);
@@ -144,6 +145,13 @@ void File_Mk::Block_Read()
                 Frame_Feed(Track, Size);
     Buffer_Skip_Rest();
     Tracks_Waiting_Update();
+}
+
+/// The last subtitle may be shown for longer than everything else lasts. GStreamer tells it before the block, which
+/// begins little later than the one before it.
+void File_Mk::Block_Duration_Read()
+{
+    Blocks_End = std::max(Blocks_End, Block_Begin + Milliseconds(static_cast<double>(Integer_Read())));
 }
 
 /// A video code that no parser belongs to may be one for DV, and so may be a track whose entry was lost: the first

@@ -103,10 +103,18 @@ void File_Mk::Duration_Set(const Mk_Track& Track)
     if (const auto Told = Lengths_Told.find(Track.Uid); Told != Lengths_Told.end())
         Length = Told->second.Milliseconds -
                  (Told->second.Is_End ? Milliseconds(static_cast<double>(Track.Time_First.value_or(0))) : 0);
-    else if (Library_Settings::Get().ParseSpeed_Read() >= 1 && !(Longest > 0 && Completeness.Is_Cut(Input_Size)))
+    else if (Last_Blocks_Met() && !(Longest > 0 && Completeness.Is_Cut(Input_Size)))
         Length = Longest > 0 ? std::min(Track.Frame_Times.Length(), Longest) : Track.Frame_Times.Length();
     if (Length > 0)
         Stream_Field_Set({Track.Kind, Track.Pos}, Generic_Field::Duration, Text_String::Number_Make(Length, 0));
+}
+
+/// Whether the tracks were read up to their ends: behind damage none is read on.
+bool File_Mk::Last_Blocks_Met() const
+{
+    const double Nearly_All = 0.99 * Milliseconds(Segment_Duration);
+    const auto Reaches_End = [=](const auto& Row) { return Row.second.Frame_Times.End() > Nearly_All; };
+    return Last_Blocks_Wanted() && (Blocks_End > Nearly_All || std::ranges::any_of(Tracks, Reaches_End));
 }
 
 /// With the duration it gives the bit rate, if all of the track was there to be read.
@@ -115,13 +123,9 @@ void File_Mk::Sound_Size_Set(const Mk_Track& Track)
     if (!Is_Size_Sought(Track) || Completeness.Is_Cut(Input_Size))
         return;
     const auto Told = Lengths_Told.find(Track.Uid);
-    // Behind damage no track is read on.
-    const auto Reaches_End = [this](const auto& Row) {
-        return Row.second.Frame_Times.End() > 0.99 * Milliseconds(Segment_Duration);
-    };
     if (Told != Lengths_Told.end() && Told->second.Bytes)
         Stream_Field_Set(Track.Pos, Audio_StreamSize, Told->second.Bytes);
-    else if (Last_Blocks_Wanted() && Track.Frame_Times.Is_Gapless() && std::ranges::any_of(Tracks, Reaches_End))
+    else if (Last_Blocks_Met() && Track.Frame_Times.Is_Gapless())
         Stream_Field_Set(Track.Pos, Audio_StreamSize, Track.Bytes);
 }
 

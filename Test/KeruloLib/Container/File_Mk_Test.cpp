@@ -161,6 +161,24 @@ TEST(File_Mk, Finds_The_Length_Of_A_Track_In_The_Tags_Behind_It)
     }
 }
 
+/// Which damage may end early. The last subtitle may outlast everything else.
+TEST(File_Mk, Finds_The_Length_Of_A_Track_In_Its_Blocks)
+{
+    const auto Ten_Seconds = Mkv_Element(0x1549A966, Mkv_Element(0x4489, "\x46\x1C\x40\0"s));
+    const auto Subtitles =
+        Mkv_Element(Track_Entry, Mkv_Number(0xD7, 2) + Mkv_Number(0x83, 17) + Mkv_Element(0x86, "S_TEXT/UTF8"));
+    const auto Subtitle = Mkv_Element(0xA0, Mkv_Element(0xA1, "\x82\x0B\xB8\0Text"s) + Mkv_Number(0x9B, 6000));
+    const auto Last = Mkv_Element(Cluster, Mkv_Number(0xE7, 9960) + Mkv_Block(0, "frame"));
+    for (const auto& [Rest, Expected] :
+        {std::pair(Subtitle, "Video 0 Duration=1800"), {"damage" + Last, "Video 0 Duration=10000"}})
+    {
+        File_Mk Parser;
+        const auto File = Mkv_File(
+            Ten_Seconds + Mkv_Element(Tracks, Video_Entry() + Subtitles) + Mkv_Element(Cluster, Blocks(0, 40)) + Rest);
+        Lines_Expect(Feed(Parser, File, {.Reads_All = true}), {Expected});
+    }
+}
+
 /// Of a QuickTime file's codecs, those without a name in Matroska come with the description they had there.
 TEST(File_Mk, Knows_The_Codecs_Of_QuickTime)
 {
