@@ -45,7 +45,8 @@ void DvDif_Frame_Queue::Finish()
 
 void DvDif_Frame_Queue::Release(size_t Kept)
 {
-    constexpr size_t Frames_Compared = 60; // of film two seconds, and one of 60 pictures
+    constexpr size_t Frames_Compared = 75; // of film three seconds: a bad spot may take the end of one
+    constexpr size_t Frames_Most = 600;    // that wait where few have a timecode
     const auto System_Of = [this](const DvDif_Frame_Record& Frame) {
         return &DvDif_System_Counted(*Frame.System, Counting);
     };
@@ -58,7 +59,12 @@ void DvDif_Frame_Queue::Release(size_t Kept)
         if (!Is_Counted && !Is_Begun)
             Steps_Tell();
         if (!Is_Counted && Frame.Timecode.Valid)
-            Counting_Tell();
+        {
+            const bool Are_More_Awaited = Kept && Frames.size() <= Frames_Most;
+            Counting_Tell(Are_More_Awaited ? Frames_Compared : 1);
+            if (!Is_Counted && Are_More_Awaited)
+                return;
+        }
         Frame.System = System_Of(Frame);
         const auto Missing_Before = [&](const DvDif_Frame_Record& Next) {
             return Drops.Missing_Before(*System_Of(Next), Next.Begin, Next.Timecode);
@@ -85,34 +91,40 @@ void DvDif_Frame_Queue::Steps_Tell()
     Drops.Steps = Steps_Of(std::move(Steps), Frames.back().System->Frame_Seconds());
 }
 
-/// The first frames that have a timecode tell it of all.
-void DvDif_Frame_Queue::Counting_Tell()
+/// The first frames that have a timecode tell it of all, once there are enough of them: from one to the next but one it
+/// goes on by one on a tape, and by two in a clip.
+void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
 {
-    Is_Counted = true;
-    size_t Pairs = 0; // of frames that follow one another and have a timecode
-    size_t Repeats = 0;
-    size_t Film_Seconds = 0;
+    const DvDif_System& System = *Frames.back().System;
+    size_t Pairs = 0; // of frames with another one between them
+    size_t Slow_Pairs = 0;
+    size_t Second_Ends = 0; // two of them for each
     bool Is_Film = true;
-    for (size_t Number = 1; Number < Frames.size(); Number++)
+    for (size_t Number = 2; Number < Frames.size(); Number++)
     {
-        const DvDif_Time_Record& Last = Frames[Number - 1].Timecode;
+        const DvDif_Time_Record& Last = Frames[Number - 2].Timecode;
         const DvDif_Time_Record& Next = Frames[Number].Timecode;
         if (!Last.Valid || !Next.Valid)
             continue;
         Pairs++;
-        Repeats += Next.Frame_Equals(Last);
-        Film_Seconds += Last.Frames == 23 && Next.Frames == 0;
+        Second_Ends += Next.Frames < Last.Frames;
         Is_Film &= Next.Frames < 24;
+        DvDif_Time_Record Due = Last;
+        Due.Advance(System);
+        Slow_Pairs += Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
     }
+    Is_Counted = Pairs >= Pairs_Least;
+    if (!Is_Counted)
+        return;
 
-    const DvDif_System& System = *Frames.back().System;
     const bool Are_Dropped =
         Drops.Steps.Mean > 1.5 * System.Frame_Seconds() && Drops.Steps.Have_Room_For(System.Frame_Seconds());
-    if (!Pairs || Repeats > Pairs / 8 || (System.Pictures == 2 && Are_Dropped))
+    if (Slow_Pairs > Pairs / 8 || (System.Pictures == 2 && Are_Dropped))
         return;
-    // A single second may have lost its last six frames.
-    Film_Seconds += std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01;
-    Counting = Is_Film && Film_Seconds > 1 && !System.Is_50 ? DvDif_Counting::Film : DvDif_Counting::Pictures;
+    // A single second may have lost its last six frames, unless the container has the clock of film.
+    const bool Has_Film_Clock = std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01;
+    Is_Film &= Second_Ends > (Has_Film_Clock ? 0 : 2) && !System.Is_50;
+    Counting = Is_Film ? DvDif_Counting::Film : DvDif_Counting::Pictures;
 }
 
 /// Nothing more will tell.

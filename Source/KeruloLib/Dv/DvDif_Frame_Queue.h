@@ -29,7 +29,7 @@ private:
     void Frame_Settle(DvDif_Frame_Record& Frame);
     void All_Settle();
     void Steps_Tell();
-    void Counting_Tell();
+    void Counting_Tell(size_t Pairs_Least);
     void Release(size_t Kept);
     void Dropped_Send(uint64_t Count, const DvDif_System& System, bool Are_Last);
 

@@ -273,7 +273,7 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
 }
 
 /// Memory cards hold 24, 25 or 30 pictures a second, each with a timecode of its own. One of them is missing here.
-/// The first seconds may have lost theirs.
+/// The first seconds may have lost theirs, or all but a few.
 TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
 {
     constexpr const DvDif_System& Hd_720_50 = DvDif_System_Find(true, 24, true, true);
@@ -299,15 +299,15 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
         {DvDif_System_Find(false, 20, true, true), 24, 1, 0, "49 N\n"},
     };
     for (const auto& Case : Cases)
-        for (const int Untold : {0, 40, 100})
+        for (const auto& [Untold, Are_Some_Told] : {std::pair(0, false), {40, false}, {100, false}, {100, true}})
         {
             std::vector<Frame_Record> Released;
             DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
             for (int Number = -Untold; Number < 200; Number++)
             {
                 Frame_Record Frame = Frame_Make(Case.System);
-                const int Count = Number / Case.Pictures;
-                if (Number >= 0)
+                const int Count = (Number + Untold) / Case.Pictures;
+                if (Number >= 0 || (Are_Some_Told && (Number + Untold + 1) % 50 / 2 == 1))
                     Frame.Timecode = Time_Make(10, 0, Count / Case.Rate, Count % Case.Rate);
                 if (Case.Step > 0)
                     Frame.Begin = std::round((Number + Untold) * Case.Step * 1000) / 1000;
@@ -318,6 +318,6 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
             Released.erase(Released.begin(), Released.begin() + Untold);
             DvDif_Judge Judge;
             EXPECT_EQ(Judged(Judge, Released), Case.Marks)
-                << Case.Rate << " " << Case.Pictures << " " << Case.Step << " " << Untold;
+                << Case.Rate << " " << Case.Pictures << " " << Case.Step << " " << Untold << " " << Are_Some_Told;
         }
 }
