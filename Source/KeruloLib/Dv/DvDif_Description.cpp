@@ -107,14 +107,14 @@ void DvDif_Description::Pack_Read(const uint8_t* Block, const uint8_t* Pack)
     }
 }
 
-void DvDif_Description::Frame_End()
+void DvDif_Description::Frame_End(bool Is_Blank)
 {
-    Apts.Frame_End();
-    Wide.Frame_End();
-    Interlaced.Frame_End();
-    Locked.Frame_End();
-    Sounding.Frame_End();
-    Silent.Frame_End();
+    Apts.Frame_End(Is_Blank);
+    Wide.Frame_End(Is_Blank);
+    Interlaced.Frame_End(Is_Blank);
+    Locked.Frame_End(Is_Blank);
+    Sounding.Frame_End(Is_Blank);
+    Silent.Frame_End(Is_Blank);
     Captions_Last = Captions_Frame.Take();
     if (const auto Timecode = Timecode_Frame.Take())
     {

@@ -25,16 +25,16 @@ private:
     int Lead = 0; ///< packs that say this, but for as many that say something else
 };
 
-/// What most frames of a tape say.
+/// What most recorded frames of a tape say.
 template<class Value>
 class DvDif_Vote
 {
 public:
     void Add(const Value& Says) { Frame.Add(Says); }
-    void Frame_End()
+    void Frame_End(bool Is_Blank)
     {
         if (const auto Says = Frame.Take())
-            Frames[*Says]++;
+            (Is_Blank ? Frames[*Says].Blank : Frames[*Says].Recorded)++;
     }
     std::optional<Value> Winner() const
     {
@@ -43,8 +43,16 @@ public:
     }
 
 private:
+    struct Frame_Counts
+    {
+        auto operator<=>(const Frame_Counts&) const = default;
+
+        uint64_t Recorded = 0;
+        uint64_t Blank = 0; ///< count where no other ones tell
+    };
+
     DvDif_Majority<Value> Frame;
-    std::map<Value, uint64_t> Frames; ///< a few values are all there are
+    std::map<Value, Frame_Counts> Frames; ///< a few values are all there are
 };
 
 /// The form of the sound, as an AAUX source pack tells it.
@@ -73,7 +81,7 @@ public:
         if (Types_Wanted[Pack[0]])
             Pack_Read(Block, Pack);
     }
-    void Frame_End();
+    void Frame_End(bool Is_Blank);
 
     std::optional<uint8_t> Apt() const { return Apts.Winner(); } ///< kind of tracks: 0 is plain DV
     std::optional<bool> Is_Wide() const { return Wide.Winner(); }

@@ -306,25 +306,26 @@ void DvDif_Judge::Range_Begin(const DvDif_Frame_Record& Frame, uint64_t Number)
     Totals.Ranges.push_back({.First_Frame = Number, .System = Frame.System});
 }
 
-/// Where nothing was recorded for a second or more, that is a range of its own. Frames that still promise sound have
-/// merely lost their subcode: they belong to the recording around them, if it has begun.
+/// Where nothing was recorded for a second or more, that is a range of its own. Frames that merely lost their subcode,
+/// or that were lost as a whole, belong to the recording around them, if it has begun.
 void DvDif_Judge::Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun, bool Is_Last)
 {
     if (Totals.Ranges.empty())
         Range_Begin(Frame, 0);
-    const bool Is_Untold = !Frame.Timecode.Valid && !Frame.Rec_Date.Valid && !Frame.Rec_Time.Valid;
+    const bool Is_Untold = !Frame.Has_Time();
     Untold_Frames += Is_Untold;
-    Untold_Sounding += Is_Untold && std::ranges::any_of(Frame.Audio, &DvDif_Audio_Record::Promised);
+    Blank_Frames += Frame.Is_Blank();
+    Worn_Frames += Is_Untold && Frame.Has_Data && !Frame.Is_Blank();
     if (!Is_Untold || Is_Last)
     {
         const uint64_t First = Totals.Frames + Is_Untold - Untold_Frames;
-        const bool Is_Worn = Untold_Sounding > Untold_Frames / 2 && First;
-        if (static_cast<double>(Untold_Frames) >= Frame.System->Frame_Rate() && !Is_Worn)
+        const uint64_t Telling = First ? Blank_Frames : Untold_Frames;
+        if (static_cast<double>(Telling) >= Frame.System->Frame_Rate() && Telling >= Worn_Frames)
         {
             Range_Begin(Frame, First);
             Is_Begun = !Is_Untold;
         }
-        Untold_Frames = Untold_Sounding = 0;
+        Untold_Frames = Blank_Frames = Worn_Frames = 0;
     }
     if (Is_Begun)
         Range_Begin(Frame, Totals.Frames);

@@ -62,8 +62,9 @@ private:
     uint64_t Rec_Time_Frame = 0;     ///< and its number
     bool Recording_Started = false;  ///< since then
 
-    uint64_t Untold_Frames = 0;   ///< without timecode, date and clock, since the last one that has any
-    uint64_t Untold_Sounding = 0; ///< of them those that promise sound
+    uint64_t Untold_Frames = 0; ///< without timecode, date and clock, since the last one that has any
+    uint64_t Blank_Frames = 0;  ///< of them
+    uint64_t Worn_Frames = 0;   ///< of them, that still promise sound
 
     std::optional<uint8_t> Arb_Current; ///< that most video blocks of the frame have
     std::optional<uint8_t> Arb_Previous;

@@ -106,6 +106,12 @@ struct DvDif_Frame_Record
     /// Takes in the blocks of another record that belong to the same frame, behind its own.
     void Join(const DvDif_Frame_Record& Rest);
 
+    bool Has_Time() const { return Timecode.Valid || Rec_Date.Valid || Rec_Time.Valid; }
+    /// Nothing was recorded there. A worn frame still promises sound, and one that was lost tells nothing.
+    bool Is_Blank() const
+    {
+        return Has_Data && !Has_Time() && std::ranges::none_of(Audio, &DvDif_Audio_Record::Promised);
+    }
     DvDif_Sound Sound_Told(size_t Channel) const; ///< by most of them
     /// The error codes in an audio channel's half of the sequences.
     DvDif_Sequence_Counts Audio_Errors(size_t Channel) const;

@@ -440,7 +440,7 @@ void File_DvDif::Frame_End()
 {
     Run_End();
     System.Frame_End();
-    Description.Frame_End();
+    Description.Frame_End(Frame.Is_Blank());
     if (const auto& Captions = Description.Captions())
         Captions_Feed(*Captions);
     if (!Analysis_Enabled)

@@ -166,34 +166,47 @@ TEST(DvDif_Judge, Ranges_Tell_What_Their_Own_Frames_Say)
 
 TEST(DvDif_Judge, A_Blank_Second_Is_A_Range_Of_Its_Own)
 {
+    enum class Untold : uint8_t
+    {
+        Blank,
+        Worn, ///< only the subcode was lost
+        Lost,
+        Blank_Then_Lost, ///< most of them
+    };
     const struct
     {
         int First; ///< of the frames without timecode, date and clock
         int Count;
-        bool Is_Worn; ///< only their subcode was lost
+        Untold Why;
         const char* Ranges;
     } Cases[] = {
-        {0, 40, false, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
-        {0, 40, true, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
-        {50, 100, false, "0-49 10:00:00:00, 50-149 XX:XX:XX:XX, 150-249 10:00:06:00, "},
-        {50, 100, true, "0-249 10:00:00:00, "},
-        {50, 24, false, "0-249 10:00:00:00, "},
-        {225, 25, false, "0-224 10:00:00:00, 225-249 XX:XX:XX:XX, "},
+        {0, 40, Untold::Blank, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
+        {0, 40, Untold::Worn, "0-39 XX:XX:XX:XX, 40-249 10:00:01:15, "},
+        {50, 100, Untold::Blank, "0-49 10:00:00:00, 50-149 XX:XX:XX:XX, 150-249 10:00:06:00, "},
+        {50, 100, Untold::Worn, "0-249 10:00:00:00, "},
+        {50, 100, Untold::Lost, "0-249 10:00:00:00, "},
+        {50, 100, Untold::Blank_Then_Lost, "0-49 10:00:00:00, 50-149 XX:XX:XX:XX, 150-249 10:00:06:00, "},
+        {50, 24, Untold::Blank, "0-249 10:00:00:00, "},
+        {225, 25, Untold::Blank, "0-224 10:00:00:00, 225-249 XX:XX:XX:XX, "},
+        {225, 25, Untold::Lost, "0-249 10:00:00:00, "},
     };
     for (const auto& Case : Cases)
     {
         DvDif_Judge Judge;
         for (int Number = 0; Number < 250; Number++)
         {
-            const bool Is_Blank = Number >= Case.First && Number < Case.First + Case.Count;
             Frame_Record Frame = Frame_Make();
-            if (!Is_Blank)
+            if (Number < Case.First || Number >= Case.First + Case.Count)
             {
                 Frame.Timecode = Time_Make(10, 0, Number / 25, Number % 25);
                 Frame.Rec_Date = Date_Make(17);
             }
-            if (Is_Blank && !Case.Is_Worn)
+            else if (Case.Why != Untold::Worn)
+            {
                 Frame.Audio = {};
+                if (Case.Why == Untold::Lost || (Case.Why == Untold::Blank_Then_Lost && Number >= Case.First + 40))
+                    Frame.Blocks = Frame.Has_Data = 0;
+            }
             Judge.Frame_Judge(Frame, Number == 249);
         }
         std::string Ranges;
@@ -201,7 +214,7 @@ TEST(DvDif_Judge, A_Blank_Second_Is_A_Range_Of_Its_Own)
             Ranges += std::to_string(Row.First_Frame) + "-" + std::to_string(Row.Last_Frame) + " " +
                       Row.Timecode_First.Utf8_Encode() + ", ";
         EXPECT_EQ(Ranges, Case.Ranges);
-        EXPECT_TRUE(Judge.Totals_Read().Is_Clean());
+        EXPECT_EQ(Judge.Totals_Read().Is_Clean(), Case.Why < Untold::Lost);
     }
 }
 

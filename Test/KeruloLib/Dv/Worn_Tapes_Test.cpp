@@ -329,18 +329,38 @@ void Headers_Lose(Dv_Frame& Frame)
     Frame.Blocks_Each(0, [](uint8_t* Block) { std::fill_n(Block + 3, 5, uint8_t{0xFF}); });
 }
 
+void Subcode_Lose(Dv_Frame& Frame)
+{
+    Frame.Blocks_Each(1, [](uint8_t* Block) { std::fill(Block + 3, Block + Dv_Frame::Block_Size, uint8_t{0xFF}); });
+}
+
 void Packs_Lose(Dv_Frame& Frame)
 {
     Frame.Vaux_Lose();
     Aaux_Lose(Frame);
-    Frame.Blocks_Each(1, [](uint8_t* Block) { std::fill(Block + 3, Block + Dv_Frame::Block_Size, uint8_t{0xFF}); });
+    Subcode_Lose(Frame);
+}
+
+void Wide_Write(Dv_Frame& Frame)
+{
+    Packs_Change(2, 0x61, All_Blocks, [](uint8_t* Payload) { Payload[1] |= 2; })(Frame);
 }
 
 void Older_Recording(Dv_Frame& Frame)
 {
     Frame = Dv_Frame({.Is_50 = false, .Recording = true}, 0);
     Form_12(Frame);
-    Packs_Change(2, 0x61, All_Blocks, [](uint8_t* Payload) { Payload[1] |= 2; })(Frame); // 16:9
+    Wide_Write(Frame);
+}
+
+/// Nothing was recorded there: the player has a form of its own.
+void Blank(Dv_Frame& Frame)
+{
+    Frame = Dv_Frame({}, 0);
+    Subcode_Lose(Frame);
+    Form_12(Frame);
+    Leave_Out_All(Frame);
+    Wide_Write(Frame);
 }
 
 /// In the place of a date: a control code, and a letter.
@@ -372,6 +392,7 @@ const Tape_Beginning Beginnings[] = {
     {"no packs at all", In(0, 4, Packs_Lose), false, "=36000160\n"},
     {"an older recording of another system", In(0, 4, Older_Recording), false},
     {"captions that begin late", Captions_Add, false, "=36000000\n", "Text 0 Format=EIA-608\n"},
+    {"a short recording on a long tape", In(10, Described_Frames, Blank)},
     {"a letterboxed picture", In(0, 50, Packs_Change(2, 0x61, All_Blocks, [](uint8_t* Payload) { Payload[1] |= 1; }))},
 };
 
