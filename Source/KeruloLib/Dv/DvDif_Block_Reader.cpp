@@ -65,7 +65,8 @@ void DvDif_Block_Reader::Header_Read(const uint8_t* Block)
 
 void DvDif_Block_Reader::Subcode_Read(const uint8_t* Block)
 {
-    Description.Pack_Add(Block, Block + 30);
+    for (size_t Ssyb = 0; Ssyb < 6; Ssyb++)
+        Description.Pack_Add(Block, Block + 6 + 8 * Ssyb);
     const uint8_t* const Payload = Block + 31; // the pack of the fourth SSYB
     switch (Block[30])
     {

@@ -454,3 +454,18 @@ TEST(Tape_Beginnings, Are_Outvoted_By_The_Other_Frames)
     const auto Fields = Dv_Analysis<File_DvDif>(Tape_Make(In(0, 4, Older_Recording)) + Second).Fields;
     EXPECT_NE(Fields.find("&00:00:02.000\t12:00:00:00"), std::string::npos) << Fields;
 }
+
+TEST(Tape_Date, Stands_In_Any_Pack_Of_The_Subcode)
+{
+    for (size_t Date = 0; Date < 6; Date++)
+    {
+        const auto Stream = Dv_Stream_Make({}, 5, [=](size_t, Dv_Frame& Frame) {
+            Frame.Blocks_Each(1, [=](uint8_t* Block) {
+                std::copy_n("\x62\xFF\xD7\xE5\x24", 5, Block + 6 + 8 * Date);
+                std::copy_n("\x63\xFF\x80\xB0\xD4", 5, Block + 6 + 8 * ((Date + 1) % 6));
+            });
+        });
+        const auto Fields = Dv_Analysis<File_DvDif>(Stream).Fields;
+        EXPECT_NE(Fields.find(" Recorded_Date=2024-05-17 14:30:00\n"), std::string::npos) << Date << Fields;
+    }
+}
