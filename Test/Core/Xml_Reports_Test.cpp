@@ -220,6 +220,8 @@ TEST(Xml_Reports, Go_By_The_Rate_Of_The_Clip)
         {"testsrc2=s=960x720:r=25 -pix_fmt yuv422p", "mxf", "FALSE 25", "00:00:01.960"},
         {"testsrc2=s=720x576:r=25 -bsf:v 'noise=drop=eq(n\\,9)' -pix_fmt yuv420p", "mov", "FALSE 25", "00:00:01.960"},
         {"testsrc2=s=720x480:r=30000/1001 -pix_fmt yuv411p", "mov", "TRUE 30", "00:00:01.634"},
+        // Ten minutes a frame, as by a flipped bit.
+        {"testsrc2=s=720x480:r=1/610 -pix_fmt yuv411p", "mov", "TRUE 30", "00:00:01.634"},
         // Empty chunks fill the time of each frame: it is too short to tell whether they are 30 a second.
         {"testsrc2=s=720x480:r=30000/1001 -t 0.4 -pix_fmt yuv411p -enc_time_base 1/600", "avi", "TRUE 30",
             "00:00:00.367"},

@@ -63,7 +63,8 @@ double DvDif_Drop_Judge::Frame_Seconds(const DvDif_System& System) const
 {
     const double Own = System.Frame_Seconds();
     const double Most = Steps.Have_Room_For(Own) ? Own : System.Pictures * Own;
-    const bool Are_Several = Steps.Usual > 1.5 * Most && std::abs(std::remainder(Steps.Usual, Own)) < 0.05 * Own;
+    const bool Are_Several = Steps.Usual > 1.5 * Most && Steps.Usual < Frame_Seconds_Most &&
+                             std::abs(std::remainder(Steps.Usual, Own)) < 0.05 * Own;
     const bool Are_Even = std::abs(Steps.Usual - Steps.Mean) < std::abs(Own - Steps.Mean);
     return Steps.Usual > 0 && Are_Even && !Are_Several ? Steps.Usual : Own;
 }

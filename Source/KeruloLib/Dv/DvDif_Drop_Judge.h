@@ -41,6 +41,7 @@ public:
     uint64_t Lacking(const DvDif_System& System, double Last_Promised) const;
     /// That a frame lasts by the container's clock.
     double Frame_Seconds(const DvDif_System& System) const;
+    static constexpr double Frame_Seconds_Most = 2; ///< longer ones are damage, but still tell what was dropped
 
     DvDif_Sample_Steps Steps;
     double First_Due = 0;          ///< when the first frame should begin

@@ -54,7 +54,10 @@ uint64_t DvDif_Frame_Reporter::Frames_Expected(const DvDif_System& System, doubl
 void DvDif_Frame_Reporter::Finish(File__Analyze& Parser, const Analysis_Settings& Settings)
 {
     DvDif_Totals Totals = Judge.Totals_Read();
-    Totals.Frame_Rate = std::round(1000 / Frames.Drops.Frame_Seconds(Totals.System())) / 1000;
+    double Frame_Seconds = Frames.Drops.Frame_Seconds(Totals.System());
+    if (Frame_Seconds > DvDif_Drop_Judge::Frame_Seconds_Most)
+        Frame_Seconds = Totals.System().Frame_Seconds();
+    Totals.Frame_Rate = std::round(1000 / Frame_Seconds) / 1000;
     Event_DvDif_Totals Event;
     Event.Totals = &Totals;
     Settings.Event_Send(&Event, sizeof(Event));

@@ -51,6 +51,7 @@ const Tape Tapes[] = {
     {"25 pictures of 720 lines", true, {50}, 200, {1, 60, 61}, 0, true, 2, 24},
     {"24 pictures of 720 lines", false, {24000}, 200, {1, 60, 61}, 0, true, 2.5, 24},
     {"50 pictures of 720 lines, most others dropped", true, {50}, 14, {1, 3, 5, 7, 9}, 0, true, 1, 24},
+    {"PAL by a damaged clock", true, {25}, 200, {1, 60, 61}, 0, true, 65537},
     {"PAL by a slow clock, two hours", true, {1000}, Pal_Hours, {2, 90000, 90001, Pal_Hours - 2}, 0, false, 1.0001},
 };
 
