@@ -190,12 +190,12 @@ TEST(Xml_Reports, Tell_Every_Name_Apart)
 {
     const Temporary_Folder Folder;
     Analysis_Core Core;
-    for (const auto* Name : {"B\xE4r.dv", "B\xFCr.dv", "\u00FCr.dv", "\xFCr.dv", "\x81r.dv"})
+    for (const auto* Name : {"b\u00E4r.dv", "B\xE4r.dv", "B\xFCr.dv", "\u00FCr.dv", "\xFCr.dv", "\x81r.dv"})
         Core.List().Names_Add(Folder.File_Make(Name, Dv_Stream_Make({}, 2)));
     const auto Technical = Core.Technical_Html();
     const auto Clips = Core.Xmeml_Text(5);
     std::string Names;
-    for (const std::string Name : {"B\u00E4r.dv", "B\u00FCr.dv", "\u00FCr.dv", "%FCr.dv", "%81r.dv"})
+    for (const std::string Name : {"b\u00E4r.dv", "B\u00E4r.dv", "B\u00FCr.dv", "\u00FCr.dv", "%FCr.dv", "%81r.dv"})
     {
         const std::string Path = Folder.Path(Name).Utf8_Encode();
         Names += Path + "\n";

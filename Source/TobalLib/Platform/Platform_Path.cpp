@@ -39,7 +39,7 @@ file_type Native_Type(const std::string& Native)
 bool Is_There(const std::string& Native)
 {
     std::error_code Error;
-    return std::filesystem::symlink_status(Native, Error).type() != file_type::not_found;
+    return std::filesystem::exists(std::filesystem::symlink_status(Native, Error));
 }
 
 Path_Kind Entry_Kind(unsigned char Type)
@@ -171,7 +171,7 @@ Text_String Name_From_Native(std::string_view Native)
 Text_String Name_Told_Apart(const Text_String& Name)
 {
     const auto Shown = Text_String::Utf8_Make(Name.Utf8_Encode());
-    const bool Is_Other = Shown != Name && Path_Kind_Read(Shown) != Path_Kind::Missing;
+    const bool Is_Other = Shown != Name && Is_There(Native_Name(Shown));
     return Is_Other ? Name_Make(Native_Name(Name), Byte_Escape_Apart) : Name;
 }
 
