@@ -94,6 +94,12 @@ TEST_F(Clip_Folder, Of_A_P2_Card_Is_One_Recording)
     EXPECT_NE(Core.Summary_Text().find("Frame Count: 10"), std::string::npos) << Core.Summary_Text();
     EXPECT_NE(Core.Xmeml_Text(5).find("/CONTENTS/VIDEO/0001AB.MXF</pathurl>"), std::string::npos) << Core.Xmeml_Text(5);
 
+    constexpr const char* Warning = "Warning, parts of this file could not be read";
+    EXPECT_EQ(Core.Summary_Text().find(Warning), std::string::npos) << Core.Summary_Text();
+    std::filesystem::remove(Folder.Root / "CONTENTS/AUDIO/0001AB01.MXF");
+    Open();
+    EXPECT_NE(Core.Summary_Text().find(Warning), std::string::npos) << Core.Summary_Text();
+
     std::filesystem::remove(Folder.Root / "CONTENTS/VIDEO/0001AB.MXF");
     Open();
     EXPECT_NE(Core.Summary_Text().find("could not be read: "), std::string::npos) << Core.Summary_Text();

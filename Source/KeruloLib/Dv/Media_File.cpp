@@ -4,6 +4,7 @@
 #include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Framework/Muxed_Streams.h"
 #include "KeruloLib/Framework/Nested_Analysis.h"
+#include "TobalLib/Disk_File.h"
 #include "TobalLib/Path_Text.h"
 #include "TobalLib/Platform/Platform.h"
 
@@ -42,7 +43,8 @@ Media_File Media_File_Merge(File__Analyze& Parser, Analysis_Settings& Host, cons
     const auto Has_Media = [&] {
         return Kind != Stream_Kind::Video || Other->Field_Count(Kind) || Other->Field_Count(Stream_Kind::Image);
     };
-    const bool Is_Found = Is_Reachable && Other->Analysis_Start(Media_File_Path(Parser, Name)) && Has_Media();
+    const auto Path = Media_File_Path(Parser, Name);
+    const bool Is_Found = Is_Reachable && Disk_File::Size_Of_Path(Path) && Other->Analysis_Start(Path) && Has_Media();
     const auto Codec = Parser.Stream_Field_Get(Place, Generic_Field::CodecID);
     const auto Tapes = Has_Frames ? Dv_Videos(*Other) : std::vector<size_t>();
     const size_t Source_Pos = Tapes.empty() ? 0 : Tapes.front();

@@ -8,6 +8,15 @@
 namespace
 {
 constexpr auto Unknown = File__Base::Unknown;
+
+/// It lies in another file, which couldn't be read. Of such a video its own field tells.
+bool Lacks_Sound(const File__Streams& File)
+{
+    for (size_t Pos = 0; Pos < File.Stream_Count_Query(Stream_Kind::Audio); Pos++)
+        if (File.Stream_Field_Get_Named({Stream_Kind::Audio, Pos}, Finding.Source_Info) == u"Missing")
+            return true;
+    return false;
+}
 }
 
 void File_Completeness::Element_Begin(size_t Level, uint64_t Begin, uint64_t Size)
@@ -37,7 +46,7 @@ bool File_Completeness::Is_Unfinished() const
 
 void File_Completeness::Tell(File__Streams& File, uint64_t File_Size) const
 {
-    if (!Part_Is_Lost && !Is_Cut(File_Size) && !Is_Unfinished())
+    if (!Part_Is_Lost && !Is_Cut(File_Size) && !Is_Unfinished() && !Lacks_Sound(File))
         return;
     bool Has_Streams = false;
     for (size_t Kind = Index_Of(Stream_Kind::General) + 1; Kind < Stream_Kind_Count; Kind++)

@@ -112,7 +112,7 @@ std::unique_ptr<Nested_Analysis> File__Clip::Media_Analyse(
     return Other;
 }
 
-void File__Clip::Video_Missing_Set(Stream_Place Place)
+void File__Clip::Media_Missing_Set(Stream_Place Place)
 {
     if (Media_Name.empty())
         return;
@@ -135,7 +135,7 @@ void File_Xdcam_Clip::Clip_Read(const tinyxml2::XMLElement& Root)
         Stream_Field_Set_Named({Stream_Kind::Video, 0}, u"Source", Media_Name);
     }
     else if (!Media_Name.empty())
-        Video_Missing_Set(Stream_Create(Stream_Kind::Video));
+        Media_Missing_Set(Stream_Create(Stream_Kind::Video));
 
     // The video tells more of itself, but not always all.
     const auto Add = [&](General_Field Field, const Text_String& Value) {
@@ -244,7 +244,7 @@ void File_P2_Clip::Video_Read(const tinyxml2::XMLElement& Essence)
     const auto Media = Media_Analyse(Stream_Kind::Video, u"VIDEO", u"");
     if (!Media)
     {
-        Video_Missing_Set(Place);
+        Media_Missing_Set(Place);
         return;
     }
     Stream_Import_One(*Media, Place);
@@ -264,7 +264,10 @@ void File_P2_Clip::Audio_Read()
     const auto Number = Text_String::Number_Make(Place.Pos);
     const auto Media = Media_Analyse(Stream_Kind::Audio, u"AUDIO", (Number.size() < 2 ? u"0" : u"") + Number);
     if (!Media)
+    {
+        Media_Missing_Set(Place);
         return;
+    }
     Stream_Import_One(*Media, Place);
     Stream_Field_Set_Named(Place, u"Source", Media_Name);
 }

@@ -32,7 +32,7 @@ protected:
     /// Analyses a file in a folder beside the description's, or in the same one; null when it has no such stream.
     std::unique_ptr<Nested_Analysis> Media_Analyse(
         Stream_Kind Kind, std::u16string_view Folder, std::u16string_view Name_End);
-    void Video_Missing_Set(Stream_Place Place);
+    void Media_Missing_Set(Stream_Place Place);
     Text_String Media_Name; ///< of the file analysed last
     uint64_t Total_Size = 0;
 

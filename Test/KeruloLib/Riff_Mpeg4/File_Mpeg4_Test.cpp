@@ -1,4 +1,5 @@
 #include "KeruloLib/Driver/Kerulo_Internal.h"
+#include "KeruloLib/Framework/Findings.h"
 #include "KeruloLib/Riff_Mpeg4/File_Mpeg4.h"
 #include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
@@ -703,11 +704,22 @@ TEST(File_Mpeg4, Sound_In_Another_File)
     const Temporary_Folder Folder;
     Folder.File_Make("tape.mov", File_Read(Media_Make(Dv_Input(Media_Dv_Make()) + "-map 0:v -map 0:a -c copy", "mov")));
     Mov_File Movie(Dv_Frames_Spoiled(6));
+    const auto Sound_Track = [](const std::string& Media_Info) {
+        return Mov_Atom("trak", Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(2, 4) + std::string(68, '\0')) +
+                                    Mov_Atom("mdia", Mov_Full_Atom("hdlr", "mhlrsoun" + std::string(12, '\0')) +
+                                                         Mov_Atom("minf", Media_Info)));
+    };
+    Folder.File_Make("empty.mov", "");
+    for (const auto& [Name, Lost] : {std::pair("tape.mov", ""), {"gone.mov", "Parts"}, {"empty.mov", "Parts"}})
+    {
+        Kerulo_Internal Analysis;
+        Movie.Movie_Atoms = Sound_Track(Mov_Alias("", Name));
+        Analysis.Analysis_Start(Folder.File_Make("movie.mov", Movie.Bytes(Layout::Header_First)));
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::General, 0, Finding.Read_Failure).Utf8_Encode(), Lost) << Name;
+    }
+
     Movie.Media_Info = Mov_Alias("", "tape.mov");
-    Movie.Movie_Atoms =
-        Mov_Atom("trak", Mov_Full_Atom("tkhd", std::string(8, '\0') + Bytes_BE(2, 4) + std::string(68, '\0')) +
-                             Mov_Atom("mdia", Mov_Full_Atom("hdlr", "mhlrsoun" + std::string(12, '\0')) +
-                                                  Mov_Atom("minf", Movie.Media_Info)));
+    Movie.Movie_Atoms = Sound_Track(Movie.Media_Info);
     Kerulo_Internal Analysis;
     Analysis.Analysis_Start(Folder.File_Make("movie.mov", Movie.Bytes(Layout::Header_First)));
     std::string Sounds;
