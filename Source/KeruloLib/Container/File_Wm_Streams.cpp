@@ -279,7 +279,8 @@ void File_Wm::Duration_Conclude(Stream& Concluded)
     const bool Is_Read =
         Library_Settings::Get().ParseSpeed_Read() >= 1 && (Known.empty() || !Completeness.Is_Cut(Input_Size));
     const double Length = Is_Read ? Concluded.Times.Length() : 0;
-    const bool Is_Shorter = Length > 0 && (Known.empty() || Length < Known.Float64_Parse());
+    const double Doubt = Concluded.Kind == Stream_Kind::Audio ? Concluded.Times.Doubt() : 0;
+    const bool Is_Shorter = Length > 0 && (Known.empty() || Length + Doubt < Known.Float64_Parse());
     Stream_Field_Set({Concluded.Kind, Concluded.Pos}, Generic_Field::Duration,
         Is_Shorter ? Text_String::Number_Make(Length, 0) : Known, Replace);
 }

@@ -169,6 +169,30 @@ TEST(File_Wm, Finds_The_Frame_Rate)
     }
 }
 
+/// The last object has no length: where they are uneven it may be longer than any other.
+TEST(File_Wm, Finds_The_End_Of_The_Sound)
+{
+    const struct
+    {
+        std::vector<uint32_t> Steps; ///< repeated, for 1.5 of 2 seconds
+        const char* Line;
+    } Cases[] = {
+        {{250, 100, 400}, "Audio 0 Duration=2000"}, {{46, 47}, "Audio 0 Duration=1534"},
+        {{20, 40}, "Audio 0 Duration=1520"}, {{20, 40, 1100}, "Audio 0 Duration=1240"}, // it pauses
+    };
+    for (const auto& [Steps, Line] : Cases)
+    {
+        std::string Packets;
+        size_t Number = 0;
+        for (uint32_t Time = 0; Time <= 1500; Time += Steps[Number++ % Steps.size()])
+            Packets += Packet(1, 3000 + Time);
+        File_Wm Parser;
+        Lines_Expect(Feed(Parser, Wm(File_Properties() + Stream_Properties(Audio, 1, Wave(0x161, Zeros(10))), Packets),
+                         {.Reads_All = true}),
+            {Line});
+    }
+}
+
 TEST(File_Wm, Reads_Tags)
 {
     const auto Text = [](const char* Name, const char* Value) { return Tag(Name, 0, Wide(Value)); };
