@@ -138,8 +138,8 @@ void File_Mpega::Lame_Tag_Read()
         if (Method.Use == Rate_Use::Constant)
             Vbr_Frames = 0;
     }
-    if (!Span_Is_Healthy())
-        return;
+    if (!Span_Is_Healthy() || !(Revision_Method & 15))
+        return; // who copied the sound left the settings empty
 
     const auto Number = [](uint32_t Value) { return Text_String::Number_Make(Value); };
     Encoder_Settings = u"-m ";

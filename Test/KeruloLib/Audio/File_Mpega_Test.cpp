@@ -105,6 +105,13 @@ TEST(File_Mpega, Files)
     };
     for (const auto& [Bytes, Lines] : Cases)
         Lines_Expect(Feed_Every_Way<File_Mpega>(Bytes), Lines);
+
+    // Who copies the sound may leave the settings empty.
+    const auto Copied = Feed_Every_Way<File_Mpega>(
+        Frame(Stereo_128, Size_128, Xing("Info", 200, 200 * Size_32 + Size_128, "LAME3.100" + std::string(27, '\0'))) +
+        Stream);
+    Lines_Expect(Copied, {"Audio 0 Encoded_Library=LAME3.100"});
+    EXPECT_EQ(Copied.find("Encoded_Library_Settings"), std::string::npos) << Copied;
 }
 
 /// A download that broke off, and was tagged afterwards.
