@@ -45,8 +45,6 @@ void DvDif_Frame_Queue::Finish()
 
 void DvDif_Frame_Queue::Release(size_t Kept)
 {
-    constexpr size_t Frames_Compared = 75; // of film three seconds: a bad spot may take the end of one
-    constexpr size_t Frames_Most = 600;    // that wait where few have a timecode
     const auto System_Of = [this](const DvDif_Frame_Record& Frame) {
         return &DvDif_System_Counted(*Frame.System, Counting);
     };
@@ -54,17 +52,8 @@ void DvDif_Frame_Queue::Release(size_t Kept)
     {
         DvDif_Frame_Record& Frame = Frames.front();
         Is_Counted |= Frame.System->Is_50 && Frame.System->Pictures == 1; // in but one way
-        if (!Is_Counted && Kept && Frames.size() <= Frames_Compared)
+        if (!Is_Counted && Counting_Awaits(Kept))
             return;
-        if (!Is_Counted && !Is_Begun)
-            Steps_Tell();
-        if (!Is_Counted && Frame.Timecode.Valid)
-        {
-            const bool Are_More_Awaited = Kept && Frames.size() <= Frames_Most;
-            Counting_Tell(Are_More_Awaited ? Frames_Compared : 1);
-            if (!Is_Counted && Are_More_Awaited)
-                return;
-        }
         Frame.System = System_Of(Frame);
         const auto Missing_Before = [&](const DvDif_Frame_Record& Next) {
             return Drops.Missing_Before(*System_Of(Next), Next.Begin, Next.Timecode);
@@ -77,6 +66,22 @@ void DvDif_Frame_Queue::Release(size_t Kept)
         Receive(Frame, Is_Last && !Missing);
         Dropped_Send(Missing, *Frame.System, Is_Last);
     }
+}
+
+/// Whether the first frame needs to know how it is counted, and more of them may tell.
+bool DvDif_Frame_Queue::Counting_Awaits(bool Are_More_Coming)
+{
+    constexpr size_t Frames_Compared = 75; // of film three seconds: a bad spot may take the end of one
+    constexpr size_t Frames_Most = 600;    // that wait where few have a timecode
+    if (Are_More_Coming && Frames.size() <= Frames_Compared)
+        return true;
+    if (!Is_Begun)
+        Steps_Tell();
+    if (!Frames.front().Timecode.Valid)
+        return false;
+    const bool May_Wait = Are_More_Coming && Frames.size() <= Frames_Most;
+    Counting_Tell(May_Wait ? Frames_Compared : 1);
+    return !Is_Counted && May_Wait;
 }
 
 /// How the frames follow one another, by the first ones, where no table of the container tells.

@@ -28,6 +28,7 @@ private:
     void Frames_Settle();
     void Frame_Settle(DvDif_Frame_Record& Frame);
     void All_Settle();
+    bool Counting_Awaits(bool Are_More_Coming);
     void Steps_Tell();
     void Counting_Tell(size_t Pairs_Least);
     void Release(size_t Kept);
