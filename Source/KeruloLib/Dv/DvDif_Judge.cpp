@@ -319,8 +319,8 @@ void DvDif_Judge::Range_Continue(const DvDif_Frame_Record& Frame, bool Is_Begun,
     if (!Is_Untold || Is_Last)
     {
         const uint64_t First = Totals.Frames + Is_Untold - Untold_Frames;
-        const uint64_t Telling = First ? Blank_Frames : Untold_Frames;
-        if (static_cast<double>(Telling) >= Frame.System->Frame_Rate() && Telling >= Worn_Frames)
+        const uint64_t Apart = First ? Blank_Frames : Untold_Frames; // else there is no recording to belong to
+        if (static_cast<double>(Apart) >= Frame.System->Frame_Rate() && Apart >= Worn_Frames)
         {
             Range_Begin(Frame, First);
             Is_Begun = !Is_Untold;
