@@ -101,6 +101,7 @@ private:
     void Value_Read(Text_String& Value) { Value = Buffer_Read_Text_Utf16BE(Span_Left()); }
     void Value_Read(double& Value);
     void Value_Read(Mxf_Version& Value);
+    void Value_Read(Mxf_Package_Id& Value);
     void Value_Read(std::vector<UInt128>& Value);
     const Mxf_Set* Set_Find(UInt128 Uid) const;
     std::vector<const Mxf_Set*> Sets_Find(const std::vector<UInt128>& Uids) const;

@@ -1,5 +1,8 @@
 #include "KeruloLib/Mxf/File_Mxf.h"
 
+#include <algorithm>
+#include <ranges>
+#include <set>
 #include <variant>
 
 namespace
@@ -18,12 +21,14 @@ struct File_Mxf::Item_Row
 
     uint16_t Tag;
     std::variant<In_Set<uint8_t>, In_Set<uint32_t>, In_Set<uint64_t>, In_Set<double>, In_Set<UInt128>,
-        In_Set<Text_String>, In_Set<Mxf_Version>, In_Set<std::vector<UInt128>>>
+        In_Set<Text_String>, In_Set<Mxf_Version>, In_Set<Mxf_Package_Id>, In_Set<std::vector<UInt128>>>
         Target;
 };
 
 const File_Mxf::Item_Row File_Mxf::Item_Rows[] = {
     {0x0202, &Mxf_Set::Duration},
+    {0x1001, &Mxf_Set::Members},
+    {0x1101, &Mxf_Set::Package_Id},
     {0x1901, &Mxf_Set::Members},
     {0x2F01, &Mxf_Set::Locators},
     {0x3001, &Mxf_Set::Edit_Rate},
@@ -52,6 +57,7 @@ const File_Mxf::Item_Row File_Mxf::Item_Rows[] = {
     {0x3D09, &Mxf_Set::Bytes_Per_Second},
     {0x3F01, &Mxf_Set::Members},
     {0x4001, &Mxf_Set::Address},
+    {0x4401, &Mxf_Set::Package_Id},
     {0x4403, &Mxf_Set::Members},
     {0x4701, &Mxf_Set::Link},
     {0x4801, &Mxf_Set::Track_Id},
@@ -131,6 +137,12 @@ void File_Mxf::Value_Read(Mxf_Version& Value)
         Number = Buffer_Read_Int16BE();
 }
 
+void File_Mxf::Value_Read(Mxf_Package_Id& Value)
+{
+    for (auto& Half : Value)
+        Half = Buffer_Read_Int128BE();
+}
+
 void File_Mxf::Value_Read(std::vector<UInt128>& Value)
 {
     if (Span_Left() < 8)
@@ -158,11 +170,29 @@ std::vector<const Mxf_Set*> File_Mxf::Sets_Find(const std::vector<UInt128>& Uids
     return Found;
 }
 
+/// The finished program, and what its clips play. What those were made from is listed too, and isn't in the file.
 std::vector<const Mxf_Set*> File_Mxf::Packages_Find() const
 {
     const auto* const Preface_Set = Set_Find(Preface);
     const auto* const Storage = Preface_Set ? Set_Find(Preface_Set->Link) : nullptr;
-    return Storage ? Sets_Find(Storage->Members) : std::vector<const Mxf_Set*>();
+    if (!Storage)
+        return {};
+    const auto Packages = Sets_Find(Storage->Members);
+    const auto Is_Material = [](const Mxf_Set* Package) { return Package->Type == Mxf_Set::Material_Package; };
+    std::set<const Mxf_Set*> Sequences;
+    for (const auto* const Package : Packages | std::views::filter(Is_Material))
+        for (const auto* const Track : Sets_Find(Package->Members))
+            if (const auto* const Sequence = Set_Find(Track->Link))
+                Sequences.insert(Sequence);
+    std::set<Mxf_Package_Id> Played;
+    for (const auto* const Sequence : Sequences)
+        for (const auto* const Clip : Sets_Find(Sequence->Members))
+            Played.insert(Clip->Package_Id);
+
+    auto Found = Packages;
+    std::erase_if(
+        Found, [&](const Mxf_Set* Package) { return !Is_Material(Package) && !Played.contains(Package->Package_Id); });
+    return std::ranges::all_of(Found, Is_Material) ? Packages : Found;
 }
 
 /// A package with several streams has a descriptor that lists theirs.

@@ -6,6 +6,7 @@
 #include <vector>
 
 using Mxf_Version = std::array<uint16_t, 5>;
+using Mxf_Package_Id = std::array<UInt128, 2>; ///< a UMID (SMPTE ST 330)
 
 /// A set of the header metadata. Sets refer to one another by their identifiers; each kind uses a few of the members.
 struct Mxf_Set
@@ -21,9 +22,10 @@ struct Mxf_Set
         Material_Package = 0x36, ///< the finished program, which plays the other packages
     };
 
-    uint8_t Type = 0;             ///< from the key
-    UInt128 Link;                 ///< the storage of a preface, descriptor of a package, sequence of a track
-    std::vector<UInt128> Members; ///< identifications, packages, tracks, descriptors
+    uint8_t Type = 0;               ///< from the key
+    UInt128 Link;                   ///< the storage of a preface, descriptor of a package, sequence of a track
+    std::vector<UInt128> Members;   ///< identifications, packages, tracks, components of a sequence, descriptors
+    Mxf_Package_Id Package_Id = {}; ///< the identifier of a package, or of the one that a clip plays
 
     uint32_t Track_Id = None; ///< of a track, or of the track that a descriptor describes
     uint32_t Track_Number = 0;

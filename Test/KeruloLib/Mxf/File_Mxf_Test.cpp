@@ -1,6 +1,11 @@
 #include "KeruloLib/Mxf/File_Mxf.h"
+
+#include "KeruloLib/Driver/Kerulo_Internal.h"
+#include "KeruloLib/Framework/Findings.h"
+#include "Support/Dv_Analysis.h"
 #include "Support/Media.h"
 #include "Support/Mxf_File.h"
+#include "Support/Temporary_Folder.h"
 
 namespace
 {
@@ -136,4 +141,44 @@ TEST(File_Mxf, Sets_That_Refer_To_Themselves)
                       Mxf_Set_Make(0x44, 60, Mxf_Item(0x3F01, Mxf_Uids({60, 20})) + Mxf_Item(0x2F01, Mxf_Uids({60}))) +
                       Mxf_File::Essence_Make(0x15010100, "x");
     Lines_Expect(Feed_Every_Way<File_Mxf>(File), {"Video 0 Format=RV24"});
+}
+
+/// Editors list what a tape was made from too. Only what the finished program plays can be missing.
+TEST(File_Mxf, Made_From_Another_File)
+{
+    const auto Tape = Mxf_File{Mxf_File::Wrapping::Clip}.Bytes(Dv_Frames_Spoiled(11));
+    const auto Package = [](uint16_t Tag, uint64_t Number) { return Mxf_Item(Tag, Mxf_Uid(0) + Mxf_Uid(Number)); };
+    const auto Locators = Mxf_Item(0x2F01, Mxf_Uids({74}));
+    const auto Packages =
+        Mxf_Set_Make(
+            0x37, 20, Package(0x4401, 1) + Mxf_Item(0x4403, Mxf_Uids({40, 50})) + Mxf_Item(0x4701, Mxf_Uid(60))) +
+        Mxf_Set_Make(0x37, 70, Package(0x4401, 2) + Mxf_Item(0x4403, Mxf_Uids({80})) + Mxf_Item(0x4701, Mxf_Uid(71))) +
+        Mxf_Set_Make(0x44, 71, Mxf_Item(0x3F01, Mxf_Uids({72, 73}))) +
+        Mxf_Set_Make(0x28, 72, Mxf_Item(0x320E, Bytes_BE(16, 4) + Bytes_BE(9, 4)) + Locators) +
+        Mxf_Set_Make(0x48, 73, Mxf_Item(0x3D07, Bytes_BE(2, 4)) + Locators) +
+        Mxf_Set_Make(0x32, 74, Text_Item(0x4001, "file:///D:/Old/Clip%201.mov"));
+    const struct
+    {
+        uint64_t First; ///< packages that the program plays
+        uint64_t Second;
+        const char* Lost;
+    } Cases[] = {
+        {1, 1, ""},                       // the tape's own
+        {1, 2, "Parts"}, {3, 3, "Parts"}, // none that is there
+    };
+    const Temporary_Folder Folder;
+    for (const auto& [First, Second, Lost] : Cases)
+    {
+        auto File = Tape;
+        File.insert(File.find(Mxf_Fill(400)), Packages + Mxf_Set_Make(0x0F, 31, Mxf_Item(0x1001, Mxf_Uids({32, 33}))) +
+                                                  Mxf_Set_Make(0x11, 32, Package(0x1101, First)) +
+                                                  Mxf_Set_Make(0x11, 33, Package(0x1101, Second)));
+        Kerulo_Internal Analysis;
+        Analysis.Analysis_Start(Folder.File_Make("tape.mxf", File));
+        EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::General, 0, Finding.Read_Failure).Utf8_Encode(), Lost);
+        if (!*Lost)
+        {
+            EXPECT_EQ(Analysis.Field_By_Name(Stream_Kind::Video, 0, u"DisplayAspectRatio"), u"1.333");
+        }
+    }
 }
