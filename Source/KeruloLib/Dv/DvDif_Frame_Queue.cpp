@@ -101,6 +101,7 @@ void DvDif_Frame_Queue::Steps_Tell()
 void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
 {
     const DvDif_System& System = *Frames.back().System;
+    const DvDif_System& Film = DvDif_System_Counted(System, DvDif_Counting::Film);
     size_t Pairs = 0; // of frames with another one between them
     size_t Slow_Pairs = 0;
     size_t Second_Ends = 0; // two of them for each
@@ -112,7 +113,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         if (!Last.Valid || !Next.Valid)
             continue;
         Pairs++;
-        Second_Ends += Next.Frames < Last.Frames;
+        Second_Ends += Next.Frames < Last.Frames && Next.Frames_Since(Last, Film).first == 1;
         Is_Film &= Next.Frames < 24;
         DvDif_Time_Record Due = Last;
         Due.Advance(System);

@@ -334,3 +334,41 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
                 << Case.Rate << " " << Case.Pictures << " " << Case.Step << " " << Untold << " " << Are_Some_Told;
         }
 }
+
+/// Each recording has a minute of its own. None may be taken for a clip.
+TEST(DvDif_Frame_Queue, Tapes_Are_Marked_Where_Recordings_Begin)
+{
+    const struct
+    {
+        const DvDif_System& System;
+        std::vector<int> Recordings; ///< how many frames each has
+        std::vector<size_t> Untold;  ///< frames that lost their timecode
+        const char* Marks;
+    } Cases[] = {
+        {DvDif_System_Find(false, 0, false, false), {20, 20, 20, 200}, {}, "20 N\n40 N\n60 N\n"},
+    };
+    for (const auto& Case : Cases)
+    {
+        std::vector<Frame_Record> Frames;
+        for (int Minute = 0; const int Count : Case.Recordings)
+        {
+            for (int Number = 0; Number < Count; Number++)
+            {
+                const int Timecode = Number / Case.System.Pictures;
+                const int Rate = Case.System.Timecode_Rate();
+                Frames.push_back(Frame_Make(Case.System));
+                Frames.back().Timecode = Time_Make(10, Minute, Timecode / Rate, Timecode % Rate);
+            }
+            Minute++;
+        }
+        for (const size_t Number : Case.Untold)
+            Frames[Number].Timecode = {};
+        std::vector<Frame_Record> Released;
+        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
+        for (const auto& Frame : Frames)
+            Queue.Add(Frame);
+        Queue.Finish();
+        DvDif_Judge Judge;
+        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Recordings.size() << " " << Case.Untold.size();
+    }
+}
