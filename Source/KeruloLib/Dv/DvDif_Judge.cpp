@@ -168,7 +168,8 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
     Timecode_Nonzero_Seen |= !Time.Is_Zero();
     if (!Timecode_Nonzero_Seen)
         return;
-    const bool Was_Pair_Unsure = std::exchange(Timecode_Pair_Unsure, false);
+    // Only where the second one is due do the two pictures of a timecode differ.
+    const bool Is_Second_Unsure = Timecode_Second_Due && std::exchange(Timecode_Pair_Unsure, false);
     if (Timecode_Previous.Valid && Time.Frame_Equals(Timecode_Previous) && !Timecode_Second_Due)
     {
         Event.Timecode.Repeated = true;
@@ -180,7 +181,7 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
     }
     else if (Timecode_Expected.Valid && !Time.Frame_Equals(Timecode_Expected))
     {
-        if (Was_Pair_Unsure && Timecode_Second_Due)
+        if (Is_Second_Unsure)
         {
             // The picture before may have been the second one of its timecode.
             Timecode_Expected.Advance(*Frame.System);

@@ -335,7 +335,8 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
         }
 }
 
-/// Each recording has a minute of its own. None may be taken for a clip.
+/// Each recording has a minute of its own. None may be taken for a clip, and of two pictures that share a timecode
+/// either may be the first that can be read.
 TEST(DvDif_Frame_Queue, Tapes_Are_Marked_Where_Recordings_Begin)
 {
     const struct
@@ -346,6 +347,8 @@ TEST(DvDif_Frame_Queue, Tapes_Are_Marked_Where_Recordings_Begin)
         const char* Marks;
     } Cases[] = {
         {DvDif_System_Find(false, 0, false, false), {20, 20, 20, 200}, {}, "20 N\n40 N\n60 N\n"},
+        {DvDif_System_Find(true, 24, true, true), {200}, {0, 2}, ""},
+        {DvDif_System_Find(true, 24, true, true), {99, 200}, {99, 101, 103}, "100 N\n"},
     };
     for (const auto& Case : Cases)
     {
