@@ -164,12 +164,12 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
     Event.Timecode.Seconds = Time.Seconds_Of_Day();
     Event.Timecode.Frames = Time.Frames;
 
+    // Only where the second one is due do the two pictures of a timecode differ.
+    const bool Is_Second_Unsure = Timecode_Second_Due && std::exchange(Timecode_Pair_Unsure, false);
     // Until it has counted, a timecode of zeros is no timecode.
     Timecode_Nonzero_Seen |= !Time.Is_Zero();
     if (!Timecode_Nonzero_Seen)
         return;
-    // Only where the second one is due do the two pictures of a timecode differ.
-    const bool Is_Second_Unsure = Timecode_Second_Due && std::exchange(Timecode_Pair_Unsure, false);
     if (Timecode_Previous.Valid && Time.Frame_Equals(Timecode_Previous) && !Timecode_Second_Due)
     {
         Event.Timecode.Repeated = true;
@@ -195,7 +195,7 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
         Totals.Timecode_Breaks++;
         Timecode_Expected = Time;
         Timecode_Second_Due = false;
-        Timecode_Pair_Unsure = true;
+        Timecode_Pair_Unsure = Frame.System->Pictures == 2;
     }
 }
 
@@ -205,7 +205,7 @@ void DvDif_Judge::Timecode_Expect(const DvDif_Frame_Record& Frame)
     if (!Timecode_Expected.Valid)
     {
         Timecode_Expected = Frame.Timecode;
-        Timecode_Pair_Unsure = true;
+        Timecode_Pair_Unsure = Frame.System->Pictures == 2;
     }
     if (Timecode_Expected.Valid)
     {

@@ -335,43 +335,62 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
         }
 }
 
-/// Each recording has a minute of its own. None may be taken for a clip, and of two pictures that share a timecode
-/// either may be the first that can be read.
-TEST(DvDif_Frame_Queue, Tapes_Are_Marked_Where_Recordings_Begin)
+/// However short the recordings are, and whatever the first frames lost.
+TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
 {
-    const struct
+    constexpr const DvDif_System& Ntsc = DvDif_System_Find(false, 0, false, false);
+    constexpr const DvDif_System& Hd_720 = DvDif_System_Find(true, 24, true, true);
+    constexpr const DvDif_System& Film =
+        DvDif_System_Counted(DvDif_System_Find(false, 20, true, true), DvDif_Counting::Film);
+    struct Recording
     {
         const DvDif_System& System;
-        std::vector<int> Recordings; ///< how many frames each has
-        std::vector<size_t> Untold;  ///< frames that lost their timecode
+        int Second; ///< of its first timecode
+        int Frames;
+    };
+    const struct
+    {
+        const char* Name;
+        std::vector<Recording> Recordings;
+        double Step;                ///< in seconds; 0 when the container tells no times
+        std::vector<size_t> Untold; ///< frames that lost their timecode
+        size_t Missing;             ///< a frame; 0 for none
         const char* Marks;
     } Cases[] = {
-        {DvDif_System_Find(false, 0, false, false), {20, 20, 20, 200}, {}, "20 N\n40 N\n60 N\n"},
-        {DvDif_System_Find(true, 24, true, true), {200}, {0, 2}, ""},
-        {DvDif_System_Find(true, 24, true, true), {99, 200}, {99, 101, 103}, "100 N\n"},
+        {"short ones", {{Ntsc, 0, 20}, {Ntsc, 600, 20}, {Ntsc, 1200, 20}, {Ntsc, 1800, 200}}, 0, {}, 0,
+            "20 N\n40 N\n60 N\n"},
+        {"of film", {{Film, 0, 20}, {Film, 600, 20}, {Film, 1200, 20}, {Film, 1800, 200}}, 1.001 / 24, {}, 0,
+            "20 N\n40 N\n60 N\n"},
+        {"film at midnight", {{Film, 86398, 49}}, 0, {}, 0, ""},
+        {"the second picture first", {{Hd_720, 600, 200}}, 0, {0, 2}, 0, ""},
+        {"in a later recording", {{Hd_720, 600, 99}, {Hd_720, 0, 200}}, 0, {99, 101, 103}, 0, "100 N\n"},
+        {"a picture missing behind zeros", {{Hd_720, 0, 200}}, 0, {}, 3, "3 N\n"},
+        {"one missing behind another system", {{Pal, 600, 100}, {Hd_720, 604, 200}}, 0, {}, 101, "101 N\n"},
     };
     for (const auto& Case : Cases)
     {
         std::vector<Frame_Record> Frames;
-        for (int Minute = 0; const int Count : Case.Recordings)
-        {
+        for (const auto& [System, Second, Count] : Case.Recordings)
             for (int Number = 0; Number < Count; Number++)
             {
-                const int Timecode = Number / Case.System.Pictures;
-                const int Rate = Case.System.Timecode_Rate();
-                Frames.push_back(Frame_Make(Case.System));
-                Frames.back().Timecode = Time_Make(10, Minute, Timecode / Rate, Timecode % Rate);
+                Frame_Record Frame = Frame_Make(DvDif_System_Counted(System, DvDif_Counting::Tape));
+                const int Timecode = Number / System.Pictures;
+                const int Time = (Second + Timecode / System.Timecode_Rate()) % 86400;
+                Frame.Timecode = Time_Make(Time / 3600, Time / 60 % 60, Time % 60, Timecode % System.Timecode_Rate());
+                if (Case.Step > 0)
+                    Frame.Begin = static_cast<double>(Frames.size()) * Case.Step;
+                Frames.push_back(Frame);
             }
-            Minute++;
-        }
         for (const size_t Number : Case.Untold)
             Frames[Number].Timecode = {};
+        if (Case.Missing)
+            Frames.erase(Frames.begin() + static_cast<ptrdiff_t>(Case.Missing));
         std::vector<Frame_Record> Released;
         DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
         for (const auto& Frame : Frames)
             Queue.Add(Frame);
         Queue.Finish();
         DvDif_Judge Judge;
-        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Recordings.size() << " " << Case.Untold.size();
+        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Name;
     }
 }
