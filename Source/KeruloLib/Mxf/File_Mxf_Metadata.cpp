@@ -182,7 +182,7 @@ std::vector<const Mxf_Set*> File_Mxf::Packages_Find() const
     std::set<const Mxf_Set*> Sequences;
     for (const auto* const Package : Packages | std::views::filter(Is_Material))
         for (const auto* const Track : Sets_Find(Package->Members))
-            if (const auto* const Sequence = Set_Find(Track->Link))
+            if (const auto* const Sequence = Set_Find(Track->Link); Sequence && Sequences.size() < Members_Maximum)
                 Sequences.insert(Sequence);
     std::set<Mxf_Package_Id> Played;
     for (const auto* const Sequence : Sequences)
