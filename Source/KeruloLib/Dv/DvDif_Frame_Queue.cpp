@@ -102,7 +102,6 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
 {
     const DvDif_System& System = *Frames.back().System;
     const DvDif_System& Film = DvDif_System_Counted(System, DvDif_Counting::Film);
-    const bool Has_Film_Clock = std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01; // in the container
     size_t Pairs = 0; // of frames with another one between them
     size_t Slow_Pairs = 0;
     size_t Second_Ends = 0; // two of them for each
@@ -114,15 +113,12 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         if (!Last.Valid || !Next.Valid)
             continue;
         Pairs++;
+        // Elsewhere a step back is the beginning of another recording.
+        Second_Ends += Next.Frames < Last.Frames && Next.Frames_Since(Last, Film).first == 1;
         Is_Film &= Next.Frames < 24;
         DvDif_Time_Record Due = Last;
         Due.Advance(System);
         Slow_Pairs += Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
-        // Where a second of film isn't over, a step back is the beginning of another recording.
-        DvDif_Time_Record Due_In_Film = Last;
-        Due_In_Film.Advance(Film);
-        Due_In_Film.Advance(Film);
-        Second_Ends += Next.Frames < Last.Frames && (Has_Film_Clock || Next.Frame_Equals(Due_In_Film));
     }
     Is_Counted = Pairs >= Pairs_Least;
     if (!Is_Counted)
@@ -132,8 +128,9 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         Drops.Steps.Mean > 1.5 * System.Frame_Seconds() && Drops.Steps.Have_Room_For(System.Frame_Seconds());
     if (Slow_Pairs > Pairs / 8 || (System.Pictures == 2 && Are_Dropped))
         return;
-    // A single second of a tape may have lost its last six frames.
-    Is_Film &= Second_Ends > (Has_Film_Clock ? 0 : 2) && !System.Is_50;
+    // The clock of the container may tell. Else a single second of a tape may have lost its last six frames.
+    const bool Has_Film_Clock = std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01;
+    Is_Film &= (Has_Film_Clock || Second_Ends > 2) && !System.Is_50;
     Counting = Is_Film ? DvDif_Counting::Film : DvDif_Counting::Pictures;
 }
 

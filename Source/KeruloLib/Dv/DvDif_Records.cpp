@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 void DvDif_Time_Record::Advance(const DvDif_System& System)
 {
@@ -29,7 +30,8 @@ std::pair<double, double> DvDif_Time_Record::Frames_Since(
         return {-1, -1};
     auto Next = Last;
     Next.Advance(System);
-    const double Seconds_Passed = static_cast<double>(Seconds_Of_Day()) - Next.Seconds_Of_Day();
+    constexpr double Day = 24 * 60 * 60;
+    const double Seconds_Passed = std::remainder(static_cast<double>(Seconds_Of_Day()) - Next.Seconds_Of_Day(), Day);
     const double Least = (Seconds_Passed * System.Timecode_Rate() + Frames - Next.Frames) * System.Pictures;
     return {Least, Least + 2 * (System.Pictures - 1)}; // each of the two may be any picture of its timecode
 }
