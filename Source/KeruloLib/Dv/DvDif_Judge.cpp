@@ -193,9 +193,7 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
         Marks.Is_Error = true;
         Marks.Is_Range_Begun = true;
         Totals.Timecode_Breaks++;
-        Timecode_Expected = Time;
-        Timecode_Second_Due = false;
-        Timecode_Pair_Unsure = Frame.System->Pictures == 2;
+        Timecode_Expected = {};
     }
 }
 
@@ -205,6 +203,7 @@ void DvDif_Judge::Timecode_Expect(const DvDif_Frame_Record& Frame)
     if (!Timecode_Expected.Valid)
     {
         Timecode_Expected = Frame.Timecode;
+        Timecode_Second_Due = false;
         Timecode_Pair_Unsure = Frame.System->Pictures == 2;
     }
     if (Timecode_Expected.Valid)
