@@ -179,15 +179,13 @@ std::vector<const Mxf_Set*> File_Mxf::Packages_Find() const
         return {};
     const auto Packages = Sets_Find(Storage->Members);
     const auto Is_Material = [](const Mxf_Set* Package) { return Package->Type == Mxf_Set::Material_Package; };
-    std::set<const Mxf_Set*> Sequences;
+    std::set<Mxf_Package_Id> Played;
+    size_t Sequences = 0;
     for (const auto* const Package : Packages | std::views::filter(Is_Material))
         for (const auto* const Track : Sets_Find(Package->Members))
-            if (const auto* const Sequence = Set_Find(Track->Link); Sequence && Sequences.size() < Members_Maximum)
-                Sequences.insert(Sequence);
-    std::set<Mxf_Package_Id> Played;
-    for (const auto* const Sequence : Sequences)
-        for (const auto* const Clip : Sets_Find(Sequence->Members))
-            Played.insert(Clip->Package_Id);
+            if (const auto* const Sequence = Set_Find(Track->Link); Sequence && Sequences++ < Members_Maximum)
+                for (const auto* const Clip : Sets_Find(Sequence->Members))
+                    Played.insert(Clip->Package_Id);
 
     auto Found = Packages;
     std::erase_if(
