@@ -47,6 +47,17 @@ Frame_Record Frame_Make(const DvDif_System& System = Pal)
     return Frame;
 }
 
+/// The frames as they leave the queue.
+std::vector<Frame_Record> Released(const std::vector<Frame_Record>& Frames)
+{
+    std::vector<Frame_Record> Found;
+    DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Found.push_back(Frame); });
+    for (const auto& Frame : Frames)
+        Queue.Add(Frame);
+    Queue.Finish();
+    return Found;
+}
+
 /// Number, marks and comment of each frame that has some.
 std::string Judged(DvDif_Judge& Judge, const std::vector<Frame_Record>& Frames)
 {
@@ -269,19 +280,13 @@ TEST(DvDif_Frame_Queue, Frames_Wait_For_What_Judging_Takes)
     };
     for (const auto& Case : Cases)
     {
-        std::vector<Frame_Record> Released;
-        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
-        for (size_t Number = 0; Number < Case.Count; Number++)
-        {
-            Frame_Record Frame = Frame_Make(Case.System);
-            if (Number < Case.Changes.size())
-                Case.Changes[Number](Frame);
-            Queue.Add(Frame);
-        }
-        Queue.Finish();
+        std::vector<Frame_Record> Frames(Case.Count, Frame_Make(Case.System));
+        for (size_t Number = 0; Number < Case.Changes.size(); Number++)
+            Case.Changes[Number](Frames[Number]);
+        Frames = Released(Frames);
         DvDif_Judge Judge;
-        EXPECT_EQ(Judged(Judge, Released), Case.Faults) << Case.Name;
-        EXPECT_EQ(Released.size(), Case.Frames) << Case.Name;
+        EXPECT_EQ(Judged(Judge, Frames), Case.Faults) << Case.Name;
+        EXPECT_EQ(Frames.size(), Case.Frames) << Case.Name;
     }
 }
 
@@ -314,8 +319,7 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
     for (const auto& Case : Cases)
         for (const auto& [Untold, Are_Some_Told] : {std::pair(0, false), {40, false}, {100, false}, {100, true}})
         {
-            std::vector<Frame_Record> Released;
-            DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
+            std::vector<Frame_Record> Frames;
             for (int Number = -Untold; Number < 200; Number++)
             {
                 Frame_Record Frame = Frame_Make(Case.System);
@@ -325,12 +329,12 @@ TEST(DvDif_Frame_Queue, Clips_Are_Judged_By_Their_Own_Counting)
                 if (Case.Step > 0)
                     Frame.Begin = std::round((Number + Untold) * Case.Step * 1000) / 1000;
                 if (Number != 49)
-                    Queue.Add(Frame);
+                    Frames.push_back(Frame);
             }
-            Queue.Finish();
-            Released.erase(Released.begin(), Released.begin() + Untold);
+            Frames = Released(Frames);
+            Frames.erase(Frames.begin(), Frames.begin() + Untold);
             DvDif_Judge Judge;
-            EXPECT_EQ(Judged(Judge, Released), Case.Marks)
+            EXPECT_EQ(Judged(Judge, Frames), Case.Marks)
                 << Case.Rate << " " << Case.Pictures << " " << Case.Step << " " << Untold << " " << Are_Some_Told;
         }
 }
@@ -385,12 +389,7 @@ TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
             Frames[Number].Timecode = {};
         if (Case.Missing)
             Frames.erase(Frames.begin() + static_cast<ptrdiff_t>(Case.Missing));
-        std::vector<Frame_Record> Released;
-        DvDif_Frame_Queue Queue([&](const Frame_Record& Frame, bool) { Released.push_back(Frame); });
-        for (const auto& Frame : Frames)
-            Queue.Add(Frame);
-        Queue.Finish();
         DvDif_Judge Judge;
-        EXPECT_EQ(Judged(Judge, Released), Case.Marks) << Case.Name;
+        EXPECT_EQ(Judged(Judge, Released(Frames)), Case.Marks) << Case.Name;
     }
 }
