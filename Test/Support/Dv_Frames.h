@@ -37,7 +37,7 @@ struct Dv_Clock
 struct Dv_Format
 {
     bool Is_50 = true;      ///< 625/50, else 525/60
-    int Dif_Channels = 1;   ///< 2: DVCPRO 50
+    int Dif_Channels = 1;   ///< 2: DVCPRO 50, 4: DVCPRO HD with 1080 lines
     bool Recording = false; ///< with recording date and time, as from a camera
     Dv_Clock Timecode = {10, 0, 0, 0, false};
     Dv_Clock Recorded = {14, 30, 0, 0, false}; ///< on 2024-05-17
@@ -58,7 +58,8 @@ public:
     {
         for (int Channel = 0; Channel < Format.Dif_Channels; Channel++)
             for (size_t Sequence = 0; Sequence < Format.Sequences(); Sequence++)
-                Sequence_Append(static_cast<uint8_t>(Sequence << 4 | Channel << 3 | 0x07), Arb);
+                Sequence_Append(
+                    static_cast<uint8_t>(Sequence << 4 | (Channel & 1) << 3 | (Channel < 2 ? 0x07 : 0x03)), Arb);
     }
 
     /// A frame of a real file.
@@ -172,7 +173,8 @@ private:
 
     std::string Source_Pack(char Type) const
     {
-        const char System = static_cast<char>((Format.Is_50 ? 0x20 : 0) | (Format.Dif_Channels == 2 ? 0x04 : 0) | 0xC0);
+        const int Signal = Format.Dif_Channels == 4 ? 0x14 : Format.Dif_Channels == 2 ? 0x04 : 0;
+        const char System = static_cast<char>((Format.Is_50 ? 0x20 : 0) | Signal | 0xC0);
         return Type == 0x50 ? std::string{Type, '\x50', '\x30', System, '\xC0'}
                             : std::string{Type, '\xFF', '\xFF', System, '\xFF'};
     }

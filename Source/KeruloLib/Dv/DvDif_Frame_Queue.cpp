@@ -106,6 +106,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
     size_t Slow_Pairs = 0;
     size_t Second_Ends = 0; // two of them for each
     bool Is_Film = true;
+    bool May_Share_Timecodes = true;
     for (size_t Number = 2; Number < Frames.size(); Number++)
     {
         const DvDif_Time_Record& Last = Frames[Number - 2].Timecode;
@@ -116,6 +117,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         // Elsewhere a step back is the beginning of another recording.
         Second_Ends += Next.Frames < Last.Frames && Next.Frames_Since(Last, Film).first == 1;
         Is_Film &= Next.Frames < 24;
+        May_Share_Timecodes &= Frames[Number].System->Pictures == 2;
         DvDif_Time_Record Due = Last;
         Due.Advance(System);
         Slow_Pairs += Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
@@ -131,7 +133,10 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
     // The clock of the container may tell. Else a single second of a tape may have lost its last six frames.
     const bool Has_Film_Clock = std::abs(24 * Drops.Frame_Seconds(System) - 1) < 0.01;
     Is_Film &= (Has_Film_Clock || Second_Ends > 2) && !System.Is_50;
-    Counting = Is_Film ? DvDif_Counting::Film : DvDif_Counting::Pictures;
+    if (Is_Film)
+        Counting = DvDif_Counting::Film;
+    else if (May_Share_Timecodes) // else some that share one may still follow
+        Counting = DvDif_Counting::Pictures;
 }
 
 /// Nothing more will tell.

@@ -178,6 +178,12 @@ void DvDif_Judge::Timecode_Check(const DvDif_Frame_Record& Frame, Event_DvDif_Fr
             Marks.Is_Error = true;
             Totals.Timecode_Repeats++;
         }
+        if (Frame.System->Pictures == 2)
+        {
+            // This is taken for the second picture of its timecode, but it may be the first one.
+            Timecode_Expected = Time;
+            Timecode_Second_Due = Timecode_Pair_Unsure = true;
+        }
     }
     else if (Timecode_Expected.Valid && !Time.Frame_Equals(Timecode_Expected))
     {

@@ -24,7 +24,9 @@ void DvDif_System_Finder::Id_Add(uint8_t Id)
     Fsc_Seen |= Is_Second_Channel;
     Fsp_Zero_Seen |= !(Id & 0x04);
     Surplus_Seen |= Is_Surplus;
-    if (!Is_Fitting || !Is_Settled)
+    // With 1080 lines the frame goes on here, else it is over.
+    const bool Is_Second_Pair_Begun = System->Dif_Channels > 1 && !(Id & 0xFC);
+    if (!Is_Fitting || !Is_Settled || Is_Second_Pair_Begun)
         Count();
 }
 

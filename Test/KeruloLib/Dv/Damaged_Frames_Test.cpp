@@ -235,18 +235,12 @@ TEST(Dropped_Frames, None_Are_Missing_Behind_A_Blank_Beginning)
 /// The first frame doesn't tell that it has 1080 lines, made of two pairs of DIF channels.
 TEST(Damaged_Frames, No_Block_Of_1080_Lines_Is_Taken_For_Another)
 {
-    std::vector<std::string> Frames(3);
-    for (std::string& Frame : Frames)
-        for (const char Fsp : {'\x04', '\0'})
-        {
-            std::string Pair = Dv_Frame({.Is_50 = false, .Dif_Channels = 2}, 0).Bytes;
-            const char Says = &Frame == &Frames.front() ? '\xFF' : '\xD4';
-            for (size_t Pos = 0; (Pos = Pair.find("\x60\xFF\xFF\xC4", Pos)) != std::string::npos;)
-                Pair[Pos + 3] = Says;
-            for (size_t Block = 0; Block < Pair.size(); Block += Dv_Frame::Block_Size)
-                Pair[Block + 1] = static_cast<char>((Pair[Block + 1] & ~0x04) | Fsp);
-            Frame += Pair;
-        }
+    std::vector<std::string> Frames;
+    Dv_Stream_Make({.Is_50 = false, .Dif_Channels = 4}, 3, [&](size_t Number, Dv_Frame& Frame) {
+        if (!Number)
+            Frame.Vaux_Lose();
+        Frames.push_back(Frame.Bytes);
+    });
     EXPECT_EQ(Faults(Dv_Analysis<File_Mpeg4>(Mov_File(Frames).Bytes(Mov_File::Layout::Header_First)).Events), "");
 }
 

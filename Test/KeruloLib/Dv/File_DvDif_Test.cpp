@@ -149,6 +149,7 @@ TEST(File_DvDif, A_Tape_May_Go_On_In_Another_System)
         {.Is_50 = true},
         {.Is_50 = false, .Timecode = {10, 0, 59, 0, true}},
         {.Is_50 = true, .Dif_Channels = 2},
+        {.Is_50 = true, .Dif_Channels = 4},
     };
     for (const Dv_Format& First : Formats)
         for (const Dv_Format& Second : Formats)
