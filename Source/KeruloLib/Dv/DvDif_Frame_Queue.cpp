@@ -106,7 +106,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
     size_t Slow_Pairs = 0;
     size_t Second_Ends = 0; // two of them for each
     bool Is_Film = true;
-    bool May_Share_Timecodes = true;
+    int Clip_Votes = 0; // of frames that would share a timecode on a tape
     for (size_t Number = 2; Number < Frames.size(); Number++)
     {
         const DvDif_Time_Record& Last = Frames[Number - 2].Timecode;
@@ -117,10 +117,12 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         // Elsewhere a step back is the beginning of another recording.
         Second_Ends += Next.Frames < Last.Frames && Next.Frames_Since(Last, Film).first == 1;
         Is_Film &= Next.Frames < 24;
-        May_Share_Timecodes &= Frames[Number].System->Pictures == 2;
         DvDif_Time_Record Due = Last;
         Due.Advance(System);
-        Slow_Pairs += Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
+        const bool Is_Slow = Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
+        Slow_Pairs += Is_Slow;
+        if (Frames[Number - 2].System->Pictures == 2 && Frames[Number].System->Pictures == 2)
+            Clip_Votes += Is_Slow ? -1 : 1;
     }
     Is_Counted = Pairs >= Pairs_Least;
     if (!Is_Counted)
@@ -135,7 +137,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
     Is_Film &= (Has_Film_Clock || Second_Ends > 2) && !System.Is_50;
     if (Is_Film)
         Counting = DvDif_Counting::Film;
-    else if (May_Share_Timecodes) // else some that share one may still follow
+    else if (Clip_Votes > 0) // else some that share one may still follow
         Counting = DvDif_Counting::Pictures;
 }
 

@@ -345,6 +345,7 @@ TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
     constexpr const DvDif_System& Ntsc = DvDif_System_Find(false, 0, false, false);
     constexpr const DvDif_System& Hd_720 = DvDif_System_Find(true, 24, true, true);
     constexpr const DvDif_System& Hd_720_60 = DvDif_System_Find(false, 24, true, true);
+    constexpr const DvDif_System& Clip = DvDif_System_Counted(Hd_720_60, DvDif_Counting::Pictures);
     constexpr const DvDif_System& Film =
         DvDif_System_Counted(DvDif_System_Find(false, 20, true, true), DvDif_Counting::Film);
     struct Recording
@@ -371,6 +372,7 @@ TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
         {"in a later recording", {{Hd_720, 600, 99}, {Hd_720, 0, 200}}, 0, {99, 101, 103}, 0, "100 N\n"},
         {"a picture missing behind zeros", {{Hd_720, 0, 200}}, 0, {}, 3, "3 N\n"},
         {"a picture that came twice", {{Hd_720, 600, 50}, {Hd_720, 601, 1}, {Hd_720, 601, 200}}, 0, {}, 0, "52 R\n"},
+        {"a short clip of 720 lines before NTSC", {{Clip, 600, 40}, {Ntsc, 0, 200}}, 0, {}, 0, "40 N\n"},
         {"720 lines behind a short recording of NTSC", {{Ntsc, 600, 70}, {Hd_720_60, 0, 200}}, 0, {}, 0, "70 N\n"},
         {"one missing behind another system", {{Pal, 600, 100}, {Hd_720, 604, 200}}, 0, {}, 101, "101 N\n"},
     };
