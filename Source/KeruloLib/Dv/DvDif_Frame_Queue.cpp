@@ -118,7 +118,7 @@ void DvDif_Frame_Queue::Counting_Tell(size_t Pairs_Least)
         Second_Ends += Next.Frames < Last.Frames && Next.Frames_Since(Last, Film).first == 1;
         Is_Film &= Next.Frames < 24;
         DvDif_Time_Record Due = Last;
-        Due.Advance(System);
+        Due.Advance(*Frames[Number - 2].System);
         const bool Is_Slow = Next.Frame_Equals(Due) || Next.Frame_Equals(Last);
         Slow_Pairs += Is_Slow;
         if (Frames[Number - 2].System->Pictures == 2 && Frames[Number].System->Pictures == 2)

@@ -353,6 +353,7 @@ TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
         const DvDif_System& System;
         int Second; ///< of its first timecode
         int Frames;
+        int First = 0; ///< timecode of that second
     };
     const struct
     {
@@ -373,17 +374,18 @@ TEST(DvDif_Frame_Queue, Recordings_Are_Marked_Where_They_Begin)
         {"a picture missing behind zeros", {{Hd_720, 0, 200}}, 0, {}, 3, "3 N\n"},
         {"a picture that came twice", {{Hd_720, 600, 50}, {Hd_720, 601, 1}, {Hd_720, 601, 200}}, 0, {}, 0, "52 R\n"},
         {"a short clip of 720 lines before NTSC", {{Clip, 600, 40}, {Ntsc, 0, 200}}, 0, {}, 0, "40 N\n"},
+        {"six pictures of 720 lines before PAL", {{Hd_720_60, 600, 6, 26}, {Pal, 0, 200}}, 0, {}, 0, "6 N\n"},
         {"720 lines behind a short recording of NTSC", {{Ntsc, 600, 70}, {Hd_720_60, 0, 200}}, 0, {}, 0, "70 N\n"},
         {"one missing behind another system", {{Pal, 600, 100}, {Hd_720, 604, 200}}, 0, {}, 101, "101 N\n"},
     };
     for (const auto& Case : Cases)
     {
         std::vector<Frame_Record> Frames;
-        for (const auto& [System, Second, Count] : Case.Recordings)
+        for (const auto& [System, Second, Count, First] : Case.Recordings)
             for (int Number = 0; Number < Count; Number++)
             {
                 Frame_Record Frame = Frame_Make(DvDif_System_Counted(System, DvDif_Counting::Tape));
-                const int Timecode = Number / System.Pictures;
+                const int Timecode = First + Number / System.Pictures;
                 const int Time = (Second + Timecode / System.Timecode_Rate()) % 86400;
                 Frame.Timecode = Time_Make(Time / 3600, Time / 60 % 60, Time % 60, Timecode % System.Timecode_Rate());
                 if (Case.Step > 0)
